@@ -11,14 +11,13 @@ namespace pelora::agents {
 namespace {
 
 // Has the container for as long as its input is open, which ends with this process in any case. Writes a line when the
-// container runs, else why it doesn't. Then it tries until the container is gone. Once this process has ended it gives
-// up after twenty minutes: the next one goes on.
+// container runs, else why it doesn't. Then it tries until the container is gone, as it is with an engine that fails
+// for a minute: that one has ended, or isn't installed any more. Once this process has ended it gives up after twenty
+// minutes: the next one goes on.
 constexpr auto caretaker = R"(
 trap '' PIPE
 engine=$1 name=$2
 shift 2
-isGone() { left=$("$engine" ps -aq --filter "name=$name") && [ ! "$left" ]; }
-remove() { "$engine" stop -t 5 "$name"; "$engine" rm -f "$name" || isGone; }
 "$engine" rm -f "$name" >/dev/null 2>&1
 if words=$("$engine" run "$@" 2>&1 </dev/null); then
   echo
@@ -27,11 +26,15 @@ else
   printf 'exit status %s: %s' $? "$words" >&2
 fi
 exec >/dev/null 2>&1
-tries=0
-until remove; do
-  tries=$((tries + 1))
-  hash -r  # some shells believe in a program that is gone
-  { [ $tries -lt 50 ] && command -v "$engine"; } || kill -0 $PPID || exit 1
+tries=0 failures=0
+until "$engine" stop -t 5 "$name"; "$engine" rm -f "$name"; do
+  tries=$((tries + 1)) failures=$((failures + 1))
+  if left=$("$engine" ps -aq --filter "name=$name"); then
+    [ "$left" ] || exit 0
+    failures=0
+  fi
+  [ $failures -lt 10 ] || exit 0
+  [ $tries -lt 50 ] || kill -0 $PPID || exit 1
   sleep $((tries < 60 ? tries : 60))
 done
 )";

@@ -58,8 +58,8 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
   return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_}, task);
 }
 
-// They may have been made by an engine that isn't the first choice any more. One that doesn't run has none, as long as
-// another one answers: many have both programs, but use one.
+// They may have been made by an engine that isn't the first choice any more. One that only fails has none when another
+// one answers, since many have both programs, but use one; else when it hasn't begun in good time.
 Result<> SandboxTurn::endLeftTurns(const Context& context) {
   std::optional<Error> silent;
   bool answers = false;
@@ -70,7 +70,8 @@ Result<> SandboxTurn::endLeftTurns(const Context& context) {
     if (removed.error().is(stillWorks) || removed.error().is(errors::timedOut)) return removed;
     silent = removed.error().in(program);
   }
-  return silent && !answers ? fail(*silent) : Result<>();
+  bool mayBegin = !answers && Clock::now() < begun_ + 2 * removalTime_;
+  return silent && mayBegin ? fail(*silent) : Result<>();
 }
 
 SandboxTurn::State SandboxTurn::state(const Context& context) {

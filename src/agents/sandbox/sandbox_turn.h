@@ -13,7 +13,8 @@ namespace pelora::agents {
 // Does the turns of runs in containers, and answers the panel where the user sets these up. Any thread may call.
 class SandboxTurn : public AgentTurn {
  public:
-  // A container has `removalTime` to go before people are told, and once more when the bridge ends.
+  // A container has `removalTime` to go before people are told, and once more when the bridge ends. An engine has twice
+  // as long to begin after the bridge.
   SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
 
   Room room(const RunRegistry& runs);
@@ -47,6 +48,7 @@ class SandboxTurn : public AgentTurn {
   models::Models& models_;
   const std::string image_;
   const Duration removalTime_;
+  const Clock::time_point begun_ = Clock::now();
 
   KeptAnswer<State> state_;
 };

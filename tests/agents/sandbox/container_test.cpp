@@ -86,6 +86,14 @@ TEST_F(ContainerTest, GoesAsSoonAsTheEngineLetsIt) {
   }
 }
 
+// Somebody may quit or remove it while a run is at work, which would wait for ever.
+TEST_F(ContainerTest, IsGoneWithItsEngine) {
+  auto container = fakes::need(start());
+  machine.program("path/sleep", "");
+  machine.program("path/docker", "exit 1");
+  EXPECT_TRUE(container->stop(30s));
+}
+
 TEST_F(ContainerTest, TellsWhyThereIsNone) {
   machine.program("path/docker", R"([ "$1" = run ] && echo "no space left" >&2; exit 125)");
   EXPECT_EQ(start().error().text(), "could not start the sandbox container: exit status 125: no space left");

@@ -54,6 +54,15 @@ class SandboxTurnTest : public testing::Test {
     return outcome;
   }
 
+  // A run in whose midst a bridge was killed.
+  void leaveKilled(const std::string& id) {
+    auto run = user.order(id);
+    std::tie(run.mode, run.transport) = std::pair("simple", sandboxTransport);
+    run.worktreeDir = fakes::need(setupWorktree(*user.bridge, user.patience, run));
+    fakes::need(persistRunManifest(*user.bridge->config(), run));
+    user.write(run.worktreeDir / fs::path("code"), "half");
+  }
+
   Workplace user;
   fs::path workspace = user.repository;
   Launcher launcher{*user.bridge, {.patience = 30s}};
@@ -107,12 +116,10 @@ Review the branch and open a pull request to promote it. The agent does not push
 // An agent that still works there could lead git elsewhere.
 TEST_F(SandboxTurnTest, LeavesTheWorkAloneUntilTheContainerHasGone) {
   user.program("path/claude",
-               R"(echo more >> code; echo "exit 1" > "$HOME/trouble"; echo "<promise>COMPLETE</promise>")");
-  auto killed = user.order("run-8");
-  std::tie(killed.mode, killed.transport) = std::pair("simple", sandboxTransport);
-  killed.worktreeDir = fakes::need(setupWorktree(*user.bridge, user.patience, killed));
-  fakes::need(persistRunManifest(*user.bridge->config(), killed));
-  user.write(killed.worktreeDir / fs::path("code"), "half");
+               R"(echo more >> code
+echo "while [ -e ~/trouble ]; do sleep 0.05; done" > ~/trouble
+echo "<promise>COMPLETE</promise>")");
+  leaveKilled("run-8");
 
   SandboxTurn hurried{*user.bridge, gateway, models, 10ms};
   Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
@@ -139,6 +146,16 @@ TEST_F(SandboxTurnTest, LeavesTheWorkAloneUntilTheContainerHasGone) {
   EXPECT_TRUE(next.registry().get("run-8")->record().finishedAt);
   EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
   user.bridge->tasks().stop();
+}
+
+// Somebody may have removed it, or use another one since.
+TEST_F(SandboxTurnTest, CollectsWorkThoughItsEngineRunsNoMore) {
+  leaveKilled("run-8");
+  user.program("path/docker", "exit 1");
+  SandboxTurn hurried{*user.bridge, gateway, models, 10ms};
+  Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
+  next.room().loops.at(1).work(user.patience);
+  EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
 }
 
 TEST_F(SandboxTurnTest, BeginsInTheProjectsFolderOfARepository) {
