@@ -16,27 +16,6 @@ void log(const TranscriptionSession& session, fmt::format_string<Values...> text
 
 }  // namespace
 
-void TranscriptionSession::Channel::add(std::vector<Utterance> utterances) {
-  for (auto& utterance : utterances) {
-    pendingSamples += utterance.samples.size();
-    pending.push_back(std::move(utterance));
-  }
-}
-
-Utterance TranscriptionSession::Channel::take(std::deque<Utterance>::iterator which) {
-  auto taken = std::move(*which);
-  pending.erase(which);
-  pendingSamples -= taken.samples.size();
-  return taken;
-}
-
-// Pauses first: whisper needs as long for one as for eight seconds of speech. The newest is never dropped.
-Utterance TranscriptionSession::Channel::takeLeast() {
-  auto newest = std::prev(pending.end());
-  auto pause = std::find_if(pending.begin(), newest, [](auto& utterance) { return isPause(utterance.samples); });
-  return take(pause == newest ? pending.begin() : pause);
-}
-
 TranscribeEvent TranscriptionSession::Said::event(std::string_view type) const {
   return {.type = type, .channel = channel, .startMs = utterance.startMs, .endMs = utterance.endMs};
 }
@@ -85,10 +64,9 @@ void TranscriptionSession::awaitWork(const Context& context) {
 // None, when all sound so far is text.
 std::optional<TranscriptionSession::Said> TranscriptionSession::takeNext() {
   Lock lock(mutex_);
-  auto next = std::find_if(channels_.begin(), channels_.end(), [](auto& channel) { return !channel.pending.empty(); });
-  setState(lock, next == channels_.end() ? "ready" : "transcribing");
-  if (next == channels_.end()) return {};
-  Said said{next->name, next->take(next->pending.begin())};
+  setState(lock, pending_.empty() ? "ready" : "transcribing");
+  if (pending_.empty()) return {};
+  auto said = take(lock, pending_.begin());
   auto event = said.event("status");
   event.state = "transcribing";
   emit(lock, std::move(event));
@@ -112,14 +90,14 @@ void TranscriptionSession::transcribeOne(const Context& context, const Transcrib
 
 bool TranscriptionSession::isComplete() const {
   Lock lock(mutex_);
-  return inputEnded_ &&
-         std::all_of(channels_.begin(), channels_.end(), [](auto& channel) { return channel.pending.empty(); });
+  return inputEnded_ && pending_.empty();
 }
 
 void TranscriptionSession::finish() {
   {
     Lock lock(mutex_);
     channels_.clear();
+    pending_.clear();
     emit(lock, {.type = "done"});
     inputEnded_ = done_ = true;
   }
@@ -144,17 +122,16 @@ Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::in
     if (inputEnded_) return fail(errors::closed, "session finished");
     if (index >= channels_.size()) return fail("channel index {} out of range", index);
     auto& channel = channels_[index];
-    channel.add(channel.segmenter.feed(samples));
-    while (channel.pendingSamples > limits_.backlog && channel.pending.size() > 1) {
-      dropped.push_back(Said{channel.name, channel.takeLeast()}.event("status"));
+    add(lock, channel, channel.segmenter.feed(samples));
+    while (pendingSamples_ > limits_.backlog * channels_.size() && pending_.size() > 1) {
+      dropped.push_back(takeLeast(lock).event("status"));
       dropped.back().state = "overrun";
       emit(lock, dropped.back());
     }
-    if (!channel.pending.empty()) work_.offer({});
+    if (!pending_.empty()) work_.offer({});
   }
-  if (!dropped.empty()) {
-    log(*this, "channel {} overrun: dropped {} segment(s) [{},{}]ms", dropped[0].channel, dropped.size(),
-        dropped.front().startMs, dropped.back().endMs);
+  for (const auto& event : dropped) {
+    log(*this, "channel {} overrun: dropped 1 segment(s) [{},{}]ms", event.channel, event.startMs, event.endMs);
   }
   return {};
 }
@@ -164,15 +141,36 @@ void TranscriptionSession::endIngest() { endIngest(Lock(mutex_)); }
 void TranscriptionSession::giveUp() {
   Lock lock(mutex_);
   endIngest(lock);
-  for (auto& channel : channels_) channel.pending.clear();
+  pending_.clear();
 }
 
 // False when it had ended before.
-bool TranscriptionSession::endIngest(const Lock&) {
+bool TranscriptionSession::endIngest(const Lock& lock) {
   if (std::exchange(inputEnded_, true)) return false;
-  for (auto& channel : channels_) channel.add(channel.segmenter.flush());
+  for (auto& channel : channels_) add(lock, channel, channel.segmenter.flush());
   work_.offer({});
   return true;
+}
+
+void TranscriptionSession::add(const Lock&, const Channel& channel, std::vector<Utterance> utterances) {
+  for (auto& utterance : utterances) {
+    pendingSamples_ += utterance.samples.size();
+    pending_.push_back({channel.name, std::move(utterance)});
+  }
+}
+
+TranscriptionSession::Said TranscriptionSession::take(const Lock&, std::deque<Said>::iterator which) {
+  auto taken = std::move(*which);
+  pending_.erase(which);
+  pendingSamples_ -= taken.utterance.samples.size();
+  return taken;
+}
+
+// Pauses first: whisper needs as long for one as for eight seconds of speech. The newest is never dropped.
+TranscriptionSession::Said TranscriptionSession::takeLeast(const Lock& lock) {
+  auto newest = std::prev(pending_.end());
+  auto pause = std::find_if(pending_.begin(), newest, [](auto& said) { return isPause(said.utterance.samples); });
+  return take(lock, pause == newest ? pending_.begin() : pause);
 }
 
 bool TranscriptionSession::isDone() const {

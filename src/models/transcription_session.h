@@ -40,7 +40,7 @@ class TranscriptionSession {
   struct Limits {
     Duration silence = 120s;  // until the first source of sound is there
     Duration age = 4h;
-    std::size_t backlog = 60 * 16'000;  // samples of a channel that wait; the rest is dropped
+    std::size_t backlog = 60 * 16'000;  // samples that wait, for each channel there is; the rest is dropped
   };
   using Transcribe = std::function<Result<std::string>(const Context& context, std::string_view wav)>;
 
@@ -73,12 +73,6 @@ class TranscriptionSession {
   struct Channel {
     std::string name;
     SpeechSegmenter segmenter = {};
-    std::deque<Utterance> pending = {};
-    std::size_t pendingSamples = 0;
-
-    void add(std::vector<Utterance> utterances);
-    Utterance take(std::deque<Utterance>::iterator which);
-    Utterance takeLeast();
   };
   struct Said {
     std::string channel;
@@ -95,6 +89,9 @@ class TranscriptionSession {
   bool isComplete() const;
   void finish();
   bool endIngest(const Lock& lock);
+  void add(const Lock&, const Channel& channel, std::vector<Utterance> utterances);
+  Said take(const Lock&, std::deque<Said>::iterator which);
+  Said takeLeast(const Lock& lock);
   void emit(const Lock&, TranscribeEvent event);
   void setState(const Lock& lock, std::string_view state);
 
@@ -105,6 +102,8 @@ class TranscriptionSession {
   mutable std::mutex mutex_;
   std::optional<Clock::time_point> started_;
   std::vector<Channel> channels_;
+  std::deque<Said> pending_;  // of all channels, the oldest first
+  std::size_t pendingSamples_ = 0;
   std::vector<TranscribeEvent> events_;
   Context more_;  // ends with the next event
   std::string_view state_;

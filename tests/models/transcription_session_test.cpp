@@ -51,8 +51,8 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
   session.markIngestAttached();
   EXPECT_TRUE(session.ingest(1, speech));
   EXPECT_TRUE(session.event(running.context, 2)) << "it has begun with this";
-  EXPECT_TRUE(session.ingest(1, {speech.data(), 1}));
-  EXPECT_TRUE(session.ingest(0, speech));
+  EXPECT_TRUE(session.ingest(1, speech));
+  EXPECT_TRUE(session.ingest(0, {speech.data(), 1}));
   EXPECT_EQ(session.ingest(2, speech).error().text(), "channel index 2 out of range");
   session.endIngest();
   EXPECT_EQ(session.ingest(0, speech).error().text(), "session finished");
@@ -63,9 +63,9 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
       ElementsAre("{Type:status,StartMs:0,EndMs:0,State:ready}", "{Type:status,StartMs:0,EndMs:0,State:transcribing}",
                   "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:transcribing}",
                   "{Type:segment,Channel:system,StartMs:0,EndMs:8000,Text:Hello.}",
-                  "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
-                  "{Type:status,Channel:system,StartMs:8000,EndMs:8000,State:transcribing}",
-                  "{Type:status,Channel:system,StartMs:8000,EndMs:8000,State:segment-error}",
+                  "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:transcribing}",
+                  "{Type:status,Channel:mic,StartMs:0,EndMs:0,State:transcribing}",
+                  "{Type:status,Channel:mic,StartMs:0,EndMs:0,State:segment-error}",
                   "{Type:status,StartMs:0,EndMs:0,State:ready}", "{Type:done,StartMs:0,EndMs:0}"));
   EXPECT_TRUE(session.isDone());
 }
@@ -78,19 +78,21 @@ TEST(TranscriptionSession, DropsPausesAndThenTheOldestSoundWhenItFallsBehind) {
         (void)Context().awaitEnd(context);
         return fail(context.cause());
       },
-      {.backlog = 3 * speech.size()});
+      {.backlog = 3 * speech.size() / 2});
   auto& session = running.session;
   EXPECT_TRUE(session.ingest(0, speech));
   EXPECT_TRUE(begun.awaitEnd(running.context));
   Samples pause(2 * 16'000, 100);
   for (std::size_t i = 0; i < pause.size(); i += 160) pause[i] = -3000;  // it crackles
-  for (const auto& sound : {speech, pause, speech, speech, speech}) EXPECT_TRUE(session.ingest(0, sound));
+  EXPECT_TRUE(session.ingest(1, speech));
+  EXPECT_TRUE(session.ingest(0, pause));
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(1, speech));
   running.context.cancel();
   EXPECT_THAT(
       running.events(),
       ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
-                  "{Type:status,Channel:mic,StartMs:16000,EndMs:18000,State:overrun}",
-                  "{Type:status,Channel:mic,StartMs:8000,EndMs:16000,State:overrun}", "{Type:done,StartMs:0,EndMs:0}"))
+                  "{Type:status,Channel:mic,StartMs:8000,EndMs:10000,State:overrun}",
+                  "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}", "{Type:done,StartMs:0,EndMs:0}"))
       << "what is cut short is no error";
 }
 
