@@ -1,5 +1,7 @@
 #include "chat/tool_loop.h"
 
+#include <algorithm>
+
 #include "base/json_object.h"
 #include "chat/model_context.h"
 #include "http/replies.h"
@@ -134,7 +136,7 @@ class StreamedLoop {
     auto say = [&](const std::vector<std::string>& pieces) {
       if (!std::exchange(apart, true)) generation_.recordText({"\n\n"});
       generation_.recordText(pieces);
-      shown_ = spoke_ = true;
+      if (!std::all_of(pieces.begin(), pieces.end(), text::isBlank)) shown_ = spoke_ = true;
     };
     return askFitting(turn_, [&] { return streamTurn(context_, turn_.server, turn_.request, say); });
   }

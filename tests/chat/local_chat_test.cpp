@@ -136,6 +136,7 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
       {breaksOff("data: {\"choices"), {stopped, "[DONE]"}},
       {breaksOff(hello + "data: " + std::string(2 << 20, 'x')), {"Hel", "error: ", "[DONE]"}},
       {fakes::says({}), {nothing, "[DONE]"}},
+      {fakes::says({"\n", " "}), {"\n", " ", nothing, "[DONE]"}},
       {fakes::answers(200, "data: nonsense\n\ndata: {}\n\ndata: [1]\n\n" + hello), {"Hel", "[DONE]"}},
       {fakes::answers(200, "data: {\"error\":{\"message\":\"out of memory\"}}\n\n"),
        {R"(error: {"error":"The model broke off its answer; ask again. Its server says: out of memory"})", "[DONE]"}},
