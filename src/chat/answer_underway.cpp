@@ -15,6 +15,7 @@ void AnswerUnderway::keepCopies(const Context& context) {
     auto unfinished = soFar();
     if (unfinished.content.size() == kept) continue;
     kept = unfinished.content.size();
+    unfinished.content += "\n\nPelora ended before this was finished.";  // only then does somebody read the copy
     answers_.keepUnfinished(context, unfinished);
   }
 }
