@@ -95,6 +95,9 @@ InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask
       turn.reply && !turn.reply->done && !requested.empty() && isGenericTaskRestatement(turn.reply->question);
   if (isStuck) turn = runInterviewTurn(roles, context, task, answers, detected, true);
   if (turn.reply && turn.reply->done) {
+    for (std::size_t i = 1; i < answers.size(); ++i) {
+      requested += fmt::format("\n\n{}\n{}", text::trim(answers[i].question), text::trim(answers[i].answer));
+    }
     turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
   }
   return turn;

@@ -184,10 +184,12 @@ TEST_F(JudgementsTest, AnInterviewAsksOrFinishes) {
   EXPECT_EQ(failed.reply.error().text(), "load plan profile skills: no text");
 
   roles.answer = R"({"question":"Which font?"})";
-  const std::vector<InterviewTurn> answers(6, {"What?", "A button"});
+  std::vector<InterviewTurn> answers(6, {"What?", "A button"});
+  answers[5] = {"Which colour?", "Red"};
   auto last = *askOrFinish(roles, context, task, answers, {}).reply;
   EXPECT_TRUE(last.done);
-  EXPECT_EQ(last.spec, "A button");
+  EXPECT_THAT(last.spec, testing::StartsWith("A button\n\n"));
+  EXPECT_THAT(last.spec, testing::EndsWith("\n\nWhich colour?\nRed")) << "what was answered isn't lost";
   EXPECT_EQ(last.criteria.size(), 2u);
 
   EXPECT_TRUE(isGenericTaskRestatement(" What do\nYOU want the agent to do?"));
