@@ -71,6 +71,8 @@ TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
                         "The parser passes circular references through",
                         "Users can merge two contacts",
                         "The page emerges",
+                        "A branch is created for each order",
+                        "Create pull requests from the command line",
                         "Changes are merged after the device is online again",
                         "Changes are approved by an editor before they go live",
                         "All changes are reviewed by an administrator",
