@@ -180,7 +180,7 @@ std::function<bool(const Error& error)> BuildWorker::patience() const {
     auto wait = std::max(pause, pauseIn(error.text()));
     auto deadline = context_.deadline();
     if (!mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
-    pause *= 2;
+    pause = std::min<Duration>(2 * pause, 5min);
     emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.",
                       text::onOneLine(error.text()), timeOfDay(wait)));
     return context_.sleep(wait).has_value();

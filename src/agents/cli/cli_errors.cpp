@@ -33,6 +33,7 @@ constexpr auto temporaryWords = {
     // As curl and git put the same.
     "could not resolve host",
     "couldn't connect",
+    "connection failed",
     "failed to connect",
     "returned error: 5",
     "empty reply from server",
