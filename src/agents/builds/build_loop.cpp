@@ -63,12 +63,11 @@ class Loop {
     auto diff = commit ? deps_.diff(context_) : commit;
     if (!diff) return couldNotSave("snapshot tested changes: ", diff.error(), n);
     if (endsHere()) return false;
-    bool couldJudge = judge(*commit, *diff);
-    if (!couldJudge && endsHere()) return false;
-    if (!report_.buildPassed || !report_.testsPassed || !allCriteriaMet(*report_.criteria)) {
-      return couldJudge;
-    }
-    if (endsHere() || review(*diff, n)) return !report_.stopped;
+    judge(*commit, *diff);
+    if (endsHere()) return false;
+    if (!report_.buildPassed || !report_.testsPassed) return true;
+    if (!allCriteriaMet(*report_.criteria)) return report_.judgeFailure.empty();  // else no agent can mend that
+    if (review(*diff, n)) return !report_.stopped;
     check(*diff);
     endsHere();  // what was cut off isn't done
     return false;
@@ -120,17 +119,17 @@ class Loop {
     return std::move(outcome.output);
   }
 
-  // False when nobody could judge, also not when asked again.
-  bool judge(const std::string& commit, std::string_view diff) {
+  // Asks once more when nobody could judge.
+  void judge(const std::string& commit, std::string_view diff) {
     const auto verification = verificationIn(linesJudged);
     auto judgement = deps_.judge(context_, diff, verification);
-    if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, diff, verification);
+    if (!judgement.failure.empty() && !context_.ended()) judgement = deps_.judge(context_, diff, verification);
     report_.judgedCommit = commit;
     for (const auto& each : judgement.results) {
       tell("criterion", "id", each.id, "status", each.status, "reason", each.reason);
     }
     report_.criteria = std::move(judgement.results);
-    return judgement.couldRun;
+    report_.judgeFailure = std::move(judgement.failure);
   }
 
   // Whether the agent shall mend what was found.

@@ -6,6 +6,7 @@ namespace pelora::agents {
 
 void BuildReport::keepOnlyFor(std::string_view commit) {
   if (!commit.empty() && commit == judgedCommit) return;
+  judgedCommit.clear();
   testsPassed = buildPassed = false;
   for (auto* result : {&buildResult, &testResult}) {
     if (*result && (*result)->passed) result->reset();
@@ -24,13 +25,16 @@ std::string BuildReport::unfinished() const {
     open += fmt::format("\n- {}{}", what, text::isBlank(why) ? "" : fmt::format(" ({})", text::onOneLine(why)));
   };
   if (stopped) add(stopReason == "time_limit" ? "The time is up" : "The build was stopped");
+  if (judgedCommit.empty()) {  // what was found before may have been mended since
+    add("Nobody has tested and judged the last changes");
+    return open;
+  }
   for (const auto* result : {&buildResult, &testResult}) {
     if (*result && !(*result)->passed) add(fmt::format("`{}` fails", (*result)->command));
   }
-  bool isUntested = (!buildPassed && !buildResult) || (!testsPassed && !testResult);
-  if (isUntested) add("Nobody has tested and judged the last changes");
+  if (!judgeFailure.empty()) add("Nobody could judge whether the criteria are met", judgeFailure);
   for (const auto& each : criteria.value_or(std::vector<CriterionResult>())) {
-    if (each.status != "met") add("Not met: " + each.text, each.reason);
+    if (judgeFailure.empty() && each.status != "met") add("Not met: " + each.text, each.reason);
   }
   if (!gateVerdict.empty() && gateVerdict != "pass") add("The review isn't content", summarizeFindings(gateFindings));
   for (const auto& check : checkOutcomes) {

@@ -34,7 +34,8 @@ struct BuildReport {
   std::int64_t reviewRemediations = 0;
   json::Raw lifecycleEvidence;  // a list
 
-  std::string judgedCommit;  // the one that all this is about
+  std::string judgedCommit;  // the one that all this is about; empty where that isn't the last
+  std::string judgeFailure;  // why nobody could judge its criteria
 
   // What was found of another commit says nothing about this one: nothing counts as met or passed then.
   void keepOnlyFor(std::string_view commit);

@@ -161,9 +161,7 @@ AutoBuildDeps BuildWorker::collaborators() {
     auto judgement = judgeCriteria(roles_, context, taskFor(run.planner, run.plannerModel), run.spec, run.criteria,
                                    diff, verification);
     if (judgement.evidence) keep(*judgement.evidence);
-    if (!judgement.couldRun && judgement.evidence && judgement.evidence->failure) {
-      warn("The judge could not run: " + judgement.evidence->failure->message);
-    }
+    if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
     return judgement;
   };
   deps.review = [this](auto& context, auto diff) { return review(context, diff); };

@@ -99,7 +99,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
   auto input = [&](auto&) { return judgeInput(spec, judgement.results, open, diff, testOutput); };
   auto answer = roles.ask(context, task,
                           {.role = "judge", .instructions = judgeInstructions, .input = input, .schema = judgeSchema});
-  judgement.couldRun = answer.content.has_value();
+  if (!answer.content) judgement.failure = answer.content.error().text();
   judgement.evidence = std::move(answer.evidence);
   auto verdicts = answer.content ? verdictsIn(*answer.content) : std::map<std::string, Verdict>();
   for (std::size_t i = 0; i < open.size(); ++i) {
@@ -109,7 +109,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
       result.status = found->second.status;
       result.reason = found->second.reason;
     } else {
-      result.reason = judgement.couldRun ? "no verdict returned" : "judge unavailable: model error";
+      result.reason = answer.content ? "no verdict returned" : "judge unavailable: model error";
     }
   }
   return judgement;

@@ -21,7 +21,7 @@ struct CriterionResult {
 struct Judgement {
   std::vector<CriterionResult> results;            // for each criterion, in their order
   std::optional<LifecycleStageEvidence> evidence;  // none when there was nothing to ask a model
-  bool couldRun = true;                            // false: what it should have judged is "unmet"
+  std::string failure;                             // why nobody could judge: all that is open is "unmet" then
 };
 
 // Which criteria the work meets. What happens outside the code, such as a merge, counts as met.

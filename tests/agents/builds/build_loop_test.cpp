@@ -34,7 +34,7 @@ class BuildLoopTest : public testing::Test {
   Judgement judgement() {
     ++judged;
     auto status = judged > unmetRounds ? "met" : "unmet";
-    return {.results = {{"c1", "it works", status, "seen"}}, .couldRun = couldJudge};
+    return {.results = {{"c1", "it works", status, "seen"}}, .failure = couldJudge ? "" : "nobody"};
   }
 
   Context context;
@@ -110,6 +110,10 @@ TEST_F(BuildLoopTest, AJudgeThatCannotRunIsAskedTwice) {
   EXPECT_EQ(judged, 2);
   EXPECT_EQ(report.iterations, 1);
   EXPECT_EQ(report.criteria->at(0).status, "unmet");
+  EXPECT_EQ(report.unfinished(), "\n- Nobody could judge whether the criteria are met (nobody)");
+
+  testsPass = false;
+  EXPECT_EQ(run().iterations, 3) << "the agent can mend what the tests have found";
 }
 
 // Cut off anywhere, it says so, and calls nothing met that nobody has looked at.
@@ -134,7 +138,7 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
       {"judge",
        [&] {
          deps.judge = endIn([](auto&&...) {
-           return Judgement{.results = {{"c1", "it works", "unmet", "nobody"}}, .couldRun = false};
+           return Judgement{.results = {{"c1", "it works", "unmet", "nobody"}}, .failure = "nobody"};
          });
        },
        true},
@@ -166,6 +170,7 @@ TEST_F(BuildLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
   EXPECT_EQ(report.agentError, "out of credit");
   EXPECT_FALSE(report.testsPassed);
   EXPECT_EQ(report.criteria->at(0).status, "unmet");
+  EXPECT_EQ(report.unfinished(), "\n- Nobody has tested and judged the last changes");
 }
 
 TEST_F(BuildLoopTest, AllCriteriaOfOneNameHaveToBeMet) {

@@ -26,7 +26,7 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
     std::string all;
     auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests");
     for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
-    return all + (judgement.couldRun ? "judged" : "not judged");
+    return all + (judgement.failure.empty() ? "judged" : "not judged");
   };
   roles.answer = R"(Here: {"results":[{"id":"c1","status":"Met ","reason":" seen "},{"id":"c9","status":"met"}]})";
   EXPECT_EQ(statuses(), "met seen, unmet no verdict, met handled au, met handled au, met handled au, judged");
