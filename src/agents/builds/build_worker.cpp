@@ -93,10 +93,11 @@ Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
   run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
   record(*generation_, reportFrame(report));
   if (!hasBegun) return {};
-  if (auto open = report.unfinished(); !open.empty()) {
+  const auto open = report.unfinished();
+  if (!open.empty()) {
     emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
   }
-  auto told = finalizeDiff(bridge_, ending, *run_, emit_);
+  auto told = finalizeDiff(bridge_, ending, *run_, emit_, open.empty() ? "" : run.startCommit);
   return committed ? told : committed;
 }
 

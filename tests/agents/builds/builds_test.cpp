@@ -246,6 +246,9 @@ TEST_F(BuildsTest, TellFirstWhatIsMissing) {
   EXPECT_THAT(toldOf(build(request())), HasSubstr("- Not met"));
   roles.answers["judge"] = R"({"results":[{"id":"c1","status":"met","reason":""}]})";
   EXPECT_THAT(toldOf(build(request())), testing::Not(HasSubstr("isn't finished")));
+
+  agent.work = [](auto&, auto&) { return Result<>(); };
+  EXPECT_THAT(toldOf(build(wanted)), testing::Not(HasSubstr("Proposed changes"))) << "there are none";
 }
 
 // The next process knows a build by its manifest alone.
