@@ -279,7 +279,7 @@ TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
   EXPECT_THAT(roles.questions.back().input, HasSubstr("A: In red"));
   roles.answers["plan"] = R"({"question":"What would you like built?"})";
   auto outcome = fakes::need(phases.scope(context, run));
-  EXPECT_EQ(outcome.spec, "Finish it\nsoon");
+  EXPECT_EQ(outcome.spec, "Finish it\nsoon\n\nAnswers to the earlier scope questions\nIn red");
   EXPECT_EQ(outcome.criteria.size(), 2u);
   roles.answers["plan"] = fail("HTTP 429: slow down");
   EXPECT_TRUE(mayPass(phases.scope(context, run).error()));
