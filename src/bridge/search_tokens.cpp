@@ -4,6 +4,9 @@
 #include <sqlite3.h>
 
 #include <memory>
+#include <vector>
+
+#include "base/text.h"
 
 namespace pelora {
 
@@ -21,14 +24,16 @@ struct Tokenizer {
   }
 };
 
-// As people write who lack a letter on their keyboard, or are in a hurry: "strasse", and alif without its hamza. All of
-// these have two bytes.
-void simplify(std::string& token) {
+// Arabic's signs for short vowels and doubled letters, two bytes each. Some texts have them in some words.
+constexpr std::string_view signs = "\u064B\u064C\u064D\u064E\u064F\u0650\u0651\u0652";
+
+// As people write who lack a letter on their keyboard, or are in a hurry: "strasse", and alif without its hamza.
+std::string simplified(std::string token) {
   static constexpr std::pair<std::string_view, std::string_view> letters[] = {
       {"ß", "ss"}, {"أ", "ا"}, {"إ", "ا"}, {"آ", "ا"}};
-  for (auto [letter, simple] : letters) {
-    for (auto at = token.find(letter); at != token.npos; at = token.find(letter, at + 2)) token.replace(at, 2, simple);
-  }
+  for (auto [letter, simple] : letters) token = text::replaceAll(std::move(token), letter, simple);
+  for (std::size_t i = 0; i < signs.size(); i += 2) token = text::replaceAll(std::move(token), signs.substr(i, 2), "");
+  return token;
 }
 
 // Tells where a token of a part stands in the whole text.
@@ -40,8 +45,10 @@ struct Part {
   static int give(void* part, int flags, const char* token, int size, int start, int end) {
     auto& own = *static_cast<Part*>(part);
     std::string simple(token, std::size_t(size));
-    simplify(simple);
-    return own.take(own.target, flags, simple.data(), size, own.start + start, own.start + end);
+    bool isASCII = std::all_of(simple.begin(), simple.end(), [](unsigned char c) { return c < 0x80; });
+    if (!isASCII) simple = simplified(std::move(simple));
+    if (simple.empty()) return SQLITE_OK;  // nothing but signs
+    return own.take(own.target, flags, simple.data(), int(simple.size()), own.start + start, own.start + end);
   }
 };
 
@@ -68,9 +75,12 @@ int create(void* api, const char** arguments, int count, Fts5Tokenizer** made) {
   if (count == 0) return SQLITE_ERROR;
   auto* fts = static_cast<fts5_api*>(api);
   auto tokenizer = std::make_unique<Tokenizer>();
+  std::vector<const char*> others(arguments + 1, arguments + count);
+  others.insert(others.end(), {"tokenchars", signs.data()});  // else they would divide a word
   void* data = nullptr;
   int status = fts->xFindTokenizer(fts, arguments[0], &data, &tokenizer->kind);
-  if (status == SQLITE_OK) status = tokenizer->kind.xCreate(data, arguments + 1, count - 1, &tokenizer->instance);
+  if (status == SQLITE_OK)
+    status = tokenizer->kind.xCreate(data, others.data(), int(others.size()), &tokenizer->instance);
   if (status == SQLITE_OK) *made = reinterpret_cast<Fts5Tokenizer*>(tokenizer.release());
   return status;
 }

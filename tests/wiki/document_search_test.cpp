@@ -19,7 +19,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(8, "Office guide", "The Wi-Fi password hangs at the door. Send an email if it doesn't."),
       page(9, "Notes for v2.4.1", "Backups run at night."),
       page(10, "Neue Bahnhofstraße 7, München", "Blauer Eingang"),
-      page(11, "طلب الإجازات", "في كل شهر"),
+      page(11, "طلب الإجازات", "شكرًا للموظّفين ّ في كل شهر"),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -56,6 +56,9 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"wie laeuft die uebergabe", {3}},
       {"الاجازات", {11}},
       {"أجازات*", {11}},
+      {"شكرا", {11}},
+      {"للموظف*", {11}},
+      {"لِلمُوَظَّفينَ", {11}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},
