@@ -119,7 +119,7 @@ TEST_F(OpencodeConfig, LeavesTheFileOfTheRepositoryAlone) {
     auto file = fakes::need(OpencodeConfigFile::write(patience, folder, "ours"));
     EXPECT_EQ(files::read(place).value(), "ours");
     EXPECT_EQ(fakes::modeOf(place), 0600u);
-    EXPECT_EQ(fakes::need(gitAnswer(patience, folder, {"status", "--short"})), "") << "agents commit what they see";
+    EXPECT_EQ(fakes::need(gitAnswer(patience, folder, {"status", "--porcelain"})), "") << "agents commit what they see";
   }
   EXPECT_FALSE(fs::exists(place));
   fakes::need(files::create(place, "ours"));  // as a bridge leaves it that is killed
