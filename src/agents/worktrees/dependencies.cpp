@@ -54,12 +54,18 @@ bool leadsOut(const fs::path& worktree, const fs::path& below) {
   return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
 }
 
-// Links of a workspace lead to its own packages: in the worktree, the agent's tests are to run what the agent writes.
-fs::path linkFor(const fs::path& checkout, const fs::path& original) {
-  std::error_code unreadable;
-  auto place = (original.parent_path() / fs::read_symlink(original, unreadable)).lexically_normal();
-  bool isWithin = place.native().starts_with(checkout.native() + "/");
-  return isWithin ? place.lexically_relative(original.parent_path()) : place;
+// A folder or file of the user's, and its place in the worktree.
+struct Copy {
+  fs::path original, own;
+};
+
+// Empty for what isn't copied.
+fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
+  for (const auto& [original, own] : copied) {
+    if (!(path / "").native().starts_with((original / "").native())) continue;
+    return (own / path.lexically_relative(original)).lexically_normal();
+  }
+  return {};
 }
 
 // False when the disk is full.
@@ -75,23 +81,47 @@ bool copyFile(const fs::path& original, const fs::path& own) {
   return sent == 0;
 }
 
-// False when it was cut off, or would leave the user too little room.
-bool copyFolder(const Context& context, const fs::path& checkout, const fs::path& original, const fs::path& own) {
-  constexpr std::uintmax_t roomLeft = 2ull << 30;
-  auto placeOf = [&](const fs::path& path) { return own.native() + path.native().substr(original.native().size()); };
-  std::vector<fs::path> files;
+// Links of a workspace lead to its own packages: in the worktree, the agent's tests are to run what the agent writes.
+// Where one leads to another project of the user's, that is copied, too, and goes through `folders` in its turn.
+void copyLink(const fs::path& link, const fs::path& own, std::vector<Copy>& folders, std::vector<Copy>& files) {
   std::error_code failed;
-  fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
-  for (; entry != end(entry); entry.increment(failed)) {
-    const auto& path = entry->path();
-    if (entry->is_symlink(failed)) {
-      fs::create_symlink(linkFor(checkout, path), placeOf(path), failed);
-    } else if (entry->is_regular_file(failed)) {
-      files.push_back(path);
-    } else if (entry->is_directory(failed) && path.filename() != ".cache") {
-      fs::create_directory(placeOf(path), failed);
-    } else {
-      entry.disable_recursion_pending();
+  auto target = (link.parent_path() / fs::read_symlink(link, failed)).lexically_normal();
+  auto place = placeOf(folders, target);
+  if (place.empty()) {
+    target = fs::canonical(link, failed);
+    place = placeOf(folders, target);
+  }
+  if (!place.empty()) {
+    fs::create_symlink(place.lexically_relative(own.parent_path()), own, failed);
+  } else if (fs::is_directory(target, failed)) {
+    fs::create_directory(own, failed);
+    folders.push_back({target, own});
+  } else if (fs::is_regular_file(target, failed)) {
+    files.push_back({target, own});
+  }
+}
+
+// False when it was cut off, or would leave the user too little room.
+bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder) {
+  constexpr std::uintmax_t roomLeft = 2ull << 30;
+  std::vector<Copy> folders{checkout, folder}, files;
+  for (std::size_t i = 1; i < folders.size(); ++i) {
+    const auto [original, own] = folders[i];
+    std::error_code failed;
+    fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
+    for (; entry != end(entry); entry.increment(failed)) {
+      const auto& path = entry->path();
+      fs::path place = own.native() + path.native().substr(original.native().size());
+      auto name = path.filename();
+      if (name == ".cache" || (name == ".git" && entry.depth() == 0)) {  // another project's repository
+        entry.disable_recursion_pending();
+      } else if (entry->is_symlink(failed)) {
+        copyLink(path, place, folders, files);
+      } else if (entry->is_regular_file(failed)) {
+        files.push_back({path, std::move(place)});
+      } else if (entry->is_directory(failed)) {
+        fs::create_directory(place, failed);
+      }
     }
   }
   std::atomic<std::size_t> next = 0;
@@ -99,8 +129,8 @@ bool copyFolder(const Context& context, const fs::path& checkout, const fs::path
   auto copyRest = [&](const Context& context) {
     for (std::size_t i; (i = next++) < files.size() && isWhole;) {
       std::error_code unreadable;
-      bool hasRoom = i % 100 != 0 || fs::space(own, unreadable).available > roomLeft;
-      if (!hasRoom || context.ended() || !copyFile(files[i], placeOf(files[i]))) isWhole = false;
+      bool hasRoom = i % 100 != 0 || fs::space(folder.own, unreadable).available > roomLeft;
+      if (!hasRoom || context.ended() || !copyFile(files[i].original, files[i].own)) isWhole = false;
     }
   };
   Tasks beside(context);
@@ -123,7 +153,7 @@ bool lend(const Context& context, const fs::path& checkout, const fs::path& work
   fs::create_directories(own, failed);
   if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return false;
   // What an agent builds would take the place of what the user has built, and pass for it.
-  bool isWhole = own.filename() == buildFolder || copyFolder(context, checkout, original, own);
+  bool isWhole = own.filename() == buildFolder || copyFolder(context, {checkout, worktree}, {original, own});
   if (isWhole && files::replace(own / hidingFile, hidesAll, 0644)) return true;
   fs::remove_all(own, failed);
   return context.ended();

@@ -136,18 +136,25 @@ TEST_F(Worktrees, HaveCopiesOfPackagesThatNeverReachACommit) {
   fs::create_symlink("../lib/run", user.repository / "node_modules/.bin/run");
   fs::create_symlink("../packages/core", user.repository / "node_modules/core");
   fs::create_symlink(user.repository / "packages/core", user.repository / "node_modules/named");
-  fs::create_symlink("../../other", user.repository / "node_modules/other");
+  user.write("other/index", "user's");
+  user.write("other/.git", "");
+  fs::create_symlink(user.repository, user.home() / "other/app");
+  fs::create_symlink("other", user.home() / "linked");
+  fs::create_symlink("../../linked", user.repository / "node_modules/other");
   auto run = user.order("run-1");
   auto worktree = setUp(run), packages = worktree / "node_modules";
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
   EXPECT_TRUE(fs::exists(worktree / "packages/core/node_modules/lib/index"));
   EXPECT_FALSE(fs::exists(packages / ".cache"));
-  EXPECT_EQ(fs::read_symlink(packages / "other"), user.home() / "other");
+  EXPECT_FALSE(fs::exists(packages / "other/.git"));
   EXPECT_EQ(fs::status(packages / ".bin/run").permissions(), fs::perms::owner_all);
   user.write(packages / ".bin/run", "agent's");
   EXPECT_EQ(user.read("app/node_modules/lib/run"), "user's");
+  user.write(packages / "other/index", "agent's");
+  EXPECT_EQ(user.read("other/index"), "user's");
   user.write(worktree / "packages/core/index", "agent's");
-  for (const auto* name : {"core", "named"}) EXPECT_EQ(user.read(packages / name / "index"), "agent's") << name;
+  for (const auto* name : {"core", "named", "other/app/packages/core"})
+    EXPECT_EQ(user.read(packages / name / "index"), "agent's") << name;
   user.git({"add", "--all"}, worktree);
   EXPECT_EQ(user.git({"diff", "--name-only", "--cached", "main"}, worktree), "packages/core/index");
 }
