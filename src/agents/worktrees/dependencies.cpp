@@ -155,8 +155,9 @@ bool lend(const Context& context, const fs::path& checkout, const fs::path& work
   // What an agent builds would take the place of what the user has built, and pass for it.
   bool isWhole = own.filename() == buildFolder || copyFolder(context, {checkout, worktree}, {original, own});
   if (isWhole && files::replace(own / hidingFile, hidesAll, 0644)) return true;
+  if (context.ended()) return true;  // nobody waits until that is deleted: whoever goes on there makes it anew
   fs::remove_all(own, failed);
-  return context.ended();
+  return false;
 }
 
 // None of those is among them in which git knows a file.
