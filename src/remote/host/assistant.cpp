@@ -159,9 +159,6 @@ Result<> Assistant::validateRemoteAssistantPayload(const Context& context, const
 
 Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                                 const AssistantCompletePayload& payload) {
-  // Not accepted before, it is offered again meanwhile, to the next process, too.
-  TRY(answered_.push(start.within(command.expiresAt - Time::now()), {}));
-  std::shared_ptr<void> turn(nullptr, [this](void*) { answered_.poll(); });
   auto operation = std::make_shared<RemoteAssistantOperation>(command, host_.bridge().tasks().context());
   {
     std::lock_guard lock(mutex_);
@@ -172,31 +169,36 @@ Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const Context& s
     current = operation;
   }
   return PreparedWork{.accepted = {.state = "running", .summary = "Paired desktop assistant started"},
-                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(start, operation, payload, turn); },
+                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(start, operation, payload); },
                       .takeBack = [=, this] { remove(operation); }};
 }
 
 // The service may have taken long to hear of it.
-void Assistant::begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload,
-                      std::shared_ptr<void> turn) {
-  bool isWanted = !start.ended() && !operation->context.ended() && host_.bridge().config()->remoteAccessEnabled;
-  if (!isWanted) return finishRemoteAssistantOperation(*operation, fail("it was stopped before it began"));
-  auto begun = host_.bridge().tasks().start("assistant", [=, this, turn = std::move(turn)](const Context&) {
-    runRemoteAssistantCompletionOperation(*operation, payload);
-  });
+void Assistant::begin(const Context& start, const OperationPointer& operation,
+                      const AssistantCompletePayload& payload) {
+  if (start.ended()) operation->context.cancel();
+  auto begun = host_.bridge().tasks().start(
+      "assistant", [=, this](const Context&) { runRemoteAssistantCompletionOperation(*operation, payload); });
   if (!begun) finishRemoteAssistantOperation(*operation, fail(begun.error()));
 }
 
 void Assistant::runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
                                                       const AssistantCompletePayload& payload) {
+  if (!answered_.offer({})) {
+    postRemoteAssistantEvent(operation.context, operation.command, "Waiting until other requests are answered");
+    auto free = answered_.push(operation.context, {});
+    if (!free) return finishRemoteAssistantOperation(operation, fail(free.error()));
+  }
+  std::shared_ptr<void> turn(nullptr, [this](void*) { answered_.poll(); });
+  bool isWanted = !operation.context.ended() && host_.bridge().config()->remoteAccessEnabled;
+  if (!isWanted) return finishRemoteAssistantOperation(operation, fail("it was stopped before it began"));
+
   const auto context = operation.context.within(longestRun);
   Result<std::string> answer;
   {
     Tasks telling(context);  // the assistant needn't wait for the service
     auto told = telling.start("status", [&](const Context& life) {
-      postRemoteAssistantEvent(
-          life.within(timeToTell), operation.command,
-          {.kind = "status", .content = "Starting the selected desktop assistant", .state = "running"});
+      postRemoteAssistantEvent(life, operation.command, "Starting the selected desktop assistant");
     });
     answer = ask(context, operation.command, payload);
     if (told) (void)telling.finish(context);  // it has to arrive before the answer
@@ -257,10 +259,25 @@ Result<std::string> Assistant::postRemoteAssistantTerminalEvent(RemoteAssistantO
   return stored.terminalState;
 }
 
-void Assistant::postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event) {
-  event.eventID = newRemoteHostRelayID();
-  event.occurredAt = Time::now();
-  orLog(context, "remote assistant event", host_.remoteHostPostCommandEvent(context, command, std::move(event)));
+void Assistant::postRemoteAssistantEvent(const Context& context, const CommandReference& command, std::string status) {
+  auto told = host_.remoteHostPostCommandEvent(context.within(timeToTell), command,
+                                               {.eventID = newRemoteHostRelayID(),
+                                                .kind = "status",
+                                                .content = std::move(status),
+                                                .state = "running",
+                                                .occurredAt = Time::now()});
+  orLog(context, "remote assistant event", told);
+}
+
+void Assistant::cancelAll(const Account& account) {
+  std::map<Session, OperationPointer> operations;
+  {
+    std::lock_guard lock(mutex_);
+    operations = operations_;
+  }
+  for (const auto& [session, operation] : operations) {
+    if (session.first == account) operation->context.cancel();
+  }
 }
 
 Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandReference& stop, Duration limit) {

@@ -22,14 +22,17 @@ class Assistant {
   // Whether this machine can do as it is asked. The errors are for logs.
   Result<> validateRemoteAssistantPayload(const Context& context, const AssistantCompletePayload& payload);
 
-  // Waits until fewer than `mostAtOnce` others are being answered, and takes the session. Fails with notNow when that
-  // is taken, also by one whose end the service may not know yet. Nobody is asked once `start` has ended before that
-  // began.
+  // Takes the session. Fails with notNow when that is taken, also by one whose end the service may not know yet. Once
+  // begun, it waits until fewer than `mostAtOnce` others are being answered. Nobody is asked once `start` has ended
+  // before that.
   Result<PreparedWork> prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                        const AssistantCompletePayload& payload);
 
   // How the session has ended: "completed", "failed" or "cancelled". Fails when that isn't known within `limit`.
   Result<std::string> stopRemoteAssistantOperationWithin(const CommandReference& stop, Duration limit);
+
+  // Ends all that this account's service has asked for.
+  void cancelAll(const Account& account);
 
   // The service has got the end of a session.
   void confirmTerminalDelivery(const CommandReference& command, const std::string& terminalState);
@@ -47,8 +50,7 @@ class Assistant {
   using OperationPointer = std::shared_ptr<RemoteAssistantOperation>;
   using Session = std::pair<Account, std::uint64_t>;
 
-  void begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload,
-             std::shared_ptr<void> turn);
+  void begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload);
   void runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
                                              const AssistantCompletePayload& payload);
   Result<std::string> ask(const Context& context, const CommandReference& command,
@@ -56,7 +58,7 @@ class Assistant {
   void finishRemoteAssistantOperation(RemoteAssistantOperation& operation, const Result<std::string>& answer);
   Result<std::string> finishRemoteAssistant(RemoteAssistantOperation& operation, const Result<std::string>& answer);
   Result<std::string> postRemoteAssistantTerminalEvent(RemoteAssistantOperation& operation, const CommandEvent& event);
-  void postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event);
+  void postRemoteAssistantEvent(const Context& context, const CommandReference& command, std::string status);
 
   OperationPointer operationOf(const CommandReference& command);
   void remove(const OperationPointer& operation);

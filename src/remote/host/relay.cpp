@@ -127,6 +127,7 @@ void Relay::missHost(const Context& context, const Account& account, const std::
   }
   bridge_.logf("this desktop isn't paired any more: what was started from elsewhere is stopped");
   starts_.cancelAll();
+  assistant_.cancelAll(account);
   projects_.stopAllRemoteProjectCodeAgentRuns(context, &account);
 }
 

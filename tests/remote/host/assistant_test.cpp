@@ -6,6 +6,7 @@
 #include "fakes/chat_model.h"
 #include "remote/assistants.h"
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -129,6 +130,25 @@ TEST_F(AssistantTest, TellsNoHalfOfAnObject) {
   say(R"({"text":"See /home/me/notes for more"})");
   fakes::need(begin(6));
   EXPECT_EQ(events(4).back(), R"(assistant-content completed: {"text":"See [local path] for more"})");
+}
+
+TEST_F(AssistantTest, AnswersAFewAtATime) {
+  std::vector<CommandReference> asked;
+  auto ask = [&] { asked.push_back(fakes::need(begin(5 + asked.size()))); };
+  for (std::size_t i = 0; i < Assistant::mostAtOnce; ++i) {
+    model.then(fakes::hangs());
+    ask();
+  }
+  events(asked.size());
+  for (int i = 0; i < 2; ++i) ask();
+  EXPECT_THAT(events(asked.size()), Contains("status running: Waiting until other requests are answered").Times(2));
+  EXPECT_EQ(stop(asked.back()).value(), "cancelled");
+  EXPECT_EQ(stop(asked.front()).value(), "cancelled");
+  say("It's your turn");
+  EXPECT_EQ(events(asked.size() + 2).back(), "assistant-content completed: It's your turn");
+  EXPECT_EQ(model.questions().size(), asked.size() - 1);
+  assistant.cancelAll(account);
+  EXPECT_EQ(events(asked.size() + 4).back(), failed);
 }
 
 TEST_F(AssistantTest, StopsWithoutAnotherWord) {

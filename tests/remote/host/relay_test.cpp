@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "fakes/call.h"
-#include "fakes/chat_model.h"
 #include "remote/relay_rooms.h"
 
 using testing::ElementsAre;
@@ -128,45 +127,6 @@ TEST_F(RelayTest, TellsAtOnceWhatAnEarlierProcessHasLeft) {
   run(patient.room());
   EXPECT_EQ(service.events(1).at(0)["EventID"], "the-event");
   bridge.tasks().stop();
-}
-
-TEST_F(RelayTest, HasAFewQuestionsAnsweredAtATime) {
-  fakes::ChatModel model;
-  for (std::size_t i = 0; i <= Assistant::mostAtOnce; ++i) model.then(fakes::hangs());
-  fakes::need(bridge.configuration().update([&](Config& config) {
-    config.remoteLocalAdapters = {
-        {fmt::format(R"({{"id":"mine","kind":"ollama","base_url":"{}","model":"qwen"}})", model.address())}};
-  }));
-  auto ask = [&](std::uint64_t session, Duration patience = 1min) {
-    return service.send("assistant.complete",
-                        R"({"User":"Hi","Feature":"chat","Harness":"harness:ollama","Model":"mine"})", session,
-                        [&](auto& command) { command.expiresAt = Time::now() + patience; });
-  };
-  auto stop = [&](std::uint64_t session) { service.send("stop", R"({"Operation":"assistant"})", session); };
-  auto stateOf = [&](std::size_t place) {
-    auto told = service.acknowledgements(place + 1);
-    return told.size() > place ? told[place]["State"].get<std::string>() : "none";
-  };
-  start();
-  for (std::uint64_t session = 1; session <= Assistant::mostAtOnce; ++session) ask(session);
-  EXPECT_EQ(stateOf(Assistant::mostAtOnce - 1), "completed");
-
-  ask(11, 300ms);
-  EXPECT_EQ(stateOf(Assistant::mostAtOnce), "rejected");  // it has expired
-  auto last = ask(12);
-  service.claims(service.claims() + 5);
-  EXPECT_EQ(service.acknowledgements().size(), Assistant::mostAtOnce + 1);
-  stop(1);
-  auto told = service.acknowledgements(Assistant::mostAtOnce + 3);
-  EXPECT_TRUE(std::ranges::any_of(told, [&](auto& each) { return each["CommandID"] == last.commandID; }));
-  EXPECT_EQ(told.back()["State"], "completed");
-
-  ask(13);
-  service.claims(service.claims() + 5);
-  stop(13);
-  std::vector<std::string> states;
-  for (auto& each : service.acknowledgements(Assistant::mostAtOnce + 5)) states.push_back(each["State"]);
-  EXPECT_EQ(std::ranges::count(states, "rejected"), 2);
 }
 
 TEST_F(RelayTest, CountsTheCommandsOfANewPairingAnew) {
