@@ -61,7 +61,8 @@ runtime::ExecutionRequest requestFor(const CommandReference& command, const Assi
           .input = questionOf(payload),
           .response = {.format = payload.responseFormat},
           .workspaceAccess = "read-only",
-          .service = command.account.service};
+          .service = command.account.service,
+          .ephemeral = true};
 }
 
 // What a provider says in a turn in which nobody can be asked.

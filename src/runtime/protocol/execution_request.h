@@ -85,6 +85,8 @@ struct ExecutionRequest {
   std::vector<std::string> askedTools = {};  // of ours, for which the user is asked unless the turn may do anything
   std::map<std::string, std::string> toolVariables = {};  // for the process that serves them
 
+  bool ephemeral = false;  // nobody will go on with it: codex keeps it out of the user's own history
+
   std::size_t earlierConversation = 0;  // how much of the input, from its beginning on, tells what was said earlier
 
   void members(auto&& json) {

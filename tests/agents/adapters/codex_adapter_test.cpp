@@ -91,6 +91,14 @@ TEST_F(Codex, TellsATurnAsEvents) {
   EXPECT_EQ(sent("thread/archive")["threadId"], "t");  // codex would keep it in memory for good
 }
 
+TEST_F(Codex, KeepsTurnsOutOfTheHistoryWithWhichNobodyGoesOn) {
+  request.ephemeral = true;
+  play(R"({"standing": "thread/delete", "say": {"id": "$/id", "result": {}}})" + std::string(begin) + std::string(end));
+  start();
+  told();
+  EXPECT_EQ(sent("thread/delete")["threadId"], "t");
+}
+
 TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   play(std::string(begin) + R"(
     {"say": {"id": 0, "method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "/bin/zsh -lc \"rm -rf '~'\"", "permissions": null, "availableDecisions": ["accept", {"amend": {}}, "cancel"]}}}

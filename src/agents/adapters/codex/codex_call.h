@@ -66,4 +66,7 @@ struct CodexThreadReply {
 // settings for a later turn are passed over.
 void unloadCodexThread(JSONRPCProcess& codex, const Context& context, const std::string& threadID);
 
+// Takes it out of the user's history, too.
+void deleteCodexThread(JSONRPCProcess& codex, const Context& context, const std::string& threadID);
+
 }  // namespace pelora::agents

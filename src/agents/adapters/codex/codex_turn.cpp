@@ -195,7 +195,7 @@ void CodexTurn::cleanUp() {
   threads.emplace(threadID, "");
   for (const auto& [thread, turn] : threads) endProcessesWith("CODEX_THREAD_ID=" + thread);
   if (toolsRun && !codex_.ended()) (void)toolsDone_.awaitEnd(Context().within(1s));
-  unloadCodexThread(codex_, inTime, threadID);
+  (request.ephemeral ? deleteCodexThread : unloadCodexThread)(codex_, inTime, threadID);
 }
 
 void CodexTurn::close() {
