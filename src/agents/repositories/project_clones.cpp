@@ -27,13 +27,23 @@ struct TokenReply {
 Variables credentialsFor(const RepoAccess& repository) {
   auto server = http::parseURL(repository.url);
   if (!server || !server->scheme.starts_with("http")) return {};
-  auto helper = fmt::format("credential.{}.helper", server->origin());
-  return {{"GIT_CONFIG_COUNT", "2"},
-          {"GIT_CONFIG_KEY_0", helper},
-          {"GIT_CONFIG_VALUE_0", ""},  // without the user's own, which would store the token, or know another
-          {"GIT_CONFIG_KEY_1", helper},
-          {"GIT_CONFIG_VALUE_1", R"(!printf 'username=x-access-token\npassword=%s\n' "$PELORA_REPOSITORY_TOKEN"; :)"},
-          {"PELORA_REPOSITORY_TOKEN", repository.token}};
+  Variables variables{{"PELORA_REPOSITORY_TOKEN", repository.token}};
+  int count = 0;
+  auto set = [&](const std::string& name, const char* value) {
+    variables[fmt::format("GIT_CONFIG_KEY_{}", count)] = name;
+    variables[fmt::format("GIT_CONFIG_VALUE_{}", count)] = value;
+    variables["GIT_CONFIG_COUNT"] = std::to_string(++count);
+  };
+  for (const auto& place : {server->origin(), "https://" + server->host}) {  // where most send on who comes by "http"
+    auto helper = fmt::format("credential.{}.helper", place);
+    set(helper, "");  // without the user's own, which would store the token, or know another
+    set(helper, R"(!printf 'username=x-access-token\npassword=%s\n' "$PELORA_REPOSITORY_TOKEN"; :)");
+  }
+  // A server that tells only who has the token where a renamed repository is sends each request on: git keeps to the
+  // old address. What it sends must fit into its buffer then, to be sent again.
+  set("http.followRedirects", "true");
+  set("http.postBuffer", "500m");
+  return variables;
 }
 
 std::string firstComplaint(const Finished& git) {

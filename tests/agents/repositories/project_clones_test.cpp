@@ -103,6 +103,28 @@ TEST_F(ProjectClones, ShowTheTokenToNobodyButTheirServer) {
   EXPECT_EQ(user.read(".git-credentials"), "(none)");
 }
 
+// Hosts tell only who has the token where a renamed repository is.
+TEST_F(ProjectClones, AreMadeOfRenamedRepositories) {
+  http::Server server([&](http::Request& request, http::ResponseWriter& reply) {
+    reply.headers().set("WWW-Authenticate", "Basic");
+    if (!request.headers.has("Authorization")) return (void)reply.start(401);
+    auto path = request.path + (request.query.empty() ? "" : "?" + request.query);
+    reply.headers().set("Location", "/new" + path.substr(path.find('/', 1)));
+    if (request.path.starts_with("/old/")) return (void)reply.start(302);
+    bool isFirst = request.method == "GET";
+    Command command{.program = "git", .arguments = {"upload-pack", "--stateless-rpc", user.origin}};
+    if (isFirst) command.arguments.insert(command.arguments.end() - 1, "--advertise-refs");
+    auto said = run(user.patience, command, request.body().value_or(""));
+    reply.headers().set("Content-Type", isFirst ? "application/x-git-upload-pack-advertisement"
+                                                : "application/x-git-upload-pack-result");
+    (void)reply.write((isFirst ? "001e# service=git-upload-pack\n0000" : "") + said.output);
+  });
+  fakes::need(server.listen());
+  auto url = fmt::format("http://127.0.0.1:{}/old/app", server.port());
+  auto clone = fakes::need(cloneOrUpdate(user.patience, isBusy, user.home() / "clones", {"t0ken", url}, "main"));
+  EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), user.git({"rev-parse", "HEAD"}));
+}
+
 TEST_F(ProjectClones, CanBePushedFromWithATokenOfTheirOwn) {
   fakes::Cloud cloud;
   cloud.replace("/code-agent/repo-token",
