@@ -42,7 +42,7 @@ Manner mannerOf(const std::string& command) {
       R"(nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|base64|\w+sum|zcat|cmp|clear|)"
       R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
       R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
-      R"(ls-remote|--version|branch|tag|remote|config)|ffprobe)(?: .*)?))");
+      R"(ls-remote|--version|branch|tag|remote|config)|bc|ffprobe)(?: .*)?))");
   static const RE2 changesNamed(
       R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|ffmpeg|)"
       R"(kill (?:-\w+ )?[%$].*|find .* -delete|)"

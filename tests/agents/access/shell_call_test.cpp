@@ -181,6 +181,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "for f in media/*.mov; do ffmpeg -i \"$f\" \"${f%.mov}.mp4\" </dev/null; done",
       "'/Users/me/Library/Application Support/Pelora/video-tools/ffmpeg/ffmpeg' -i a.mp4 -f null /dev/null",
       "ffmpeg -i http://localhost:3000/a.mp4 a.mp4",
+      "ffmpeg -i a.mp4 -vf \"fade=t=out:st=$(echo \"$D - 1\" | bc):d=1\" b.mp4",
       // git
       "git status --short && git diff --stat",
       "git diff main...HEAD",
