@@ -63,6 +63,10 @@ TEST(DisplayText, AnswersKeepTheirCode) {
       {"OPENAI_API_KEY=sk-abcdefghijklmnopqrstuvwx", "OPENAI_API_KEY=[redacted]"},
       {"Authorization: Bearer a1b2c3d4e5f6a7b8", "Authorization: Bearer [redacted]"},
       {"https://ann:s3cret@host", "https://ann:[redacted]@host"},
+      {"It is `sk-proj-a1b2c3d4e5f6g7h8`.", "It is `[redacted]`."},
+      {"`sk-your-key-goes-here`, <div class=\"sk-text-repr-fallback\">, disk-usage-of-2-machines", ""},
+      {"-----BEGIN PRIVATE KEY-----\nMIIEvQIBADANBgkqhkiG9w0B\nAAA=\n-----END PRIVATE KEY-----\n", "[redacted]\n"},
+      {"if (pem.startsWith(\"-----BEGIN PRIVATE KEY-----\")) return", ""},
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(sanitizeAnswer(text, roots), shown.empty() ? text : shown);
 }

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/json_value.h"
+#include "base/known_keys.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -19,7 +20,9 @@ std::vector<std::string> rootsOf(const runtime::ExecutionRequest& request) {
 std::string cleanAnswer(std::string text, const std::vector<std::string>& roots) {
   std::erase(text, '\0');
   // Most pieces of an answer are a word or two, without anything that a path or a secret needs.
-  if (text.find_first_of("/\\:=-") == text.npos && text.find("earer") == text.npos && text.find("EARER") == text.npos) {
+  constexpr std::size_t shortestKey = 16;
+  if (text.size() < shortestKey && text.find_first_of("/\\:=-") == text.npos && text.find("earer") == text.npos &&
+      text.find("EARER") == text.npos) {
     return text;
   }
   return runtime::sanitizeAnswer(text, roots);
@@ -60,14 +63,15 @@ std::string cleanWhole(std::string text, const std::vector<std::string>& roots) 
 // Where at the end of a text a path, a secret or an address with a password may have begun.
 std::size_t unfinishedAt(const std::string& text) {
   static const RE2 unfinished(
+      std::string("(") + knownKeyStart + ")$|" +
       R"re((?i)(?:^|[\s("'`=])(/[^\s"'`<>]*)$|)re"
       R"re(\b([a-z]:(?:[\\/][^\s"'`<>]*)?)$|)re"
       R"re((://[^\s/]*|\b(?:api|access|private)[_-]?)$|)re"
       R"re(([\w-]*(?:key|token|secret|password|passphrase|authorization|bearer)["'\\]*\s*(?:[:=]\s*)?)re"
       R"re((?:(?:basic|bearer|digest|token)\s+)?(?:\\?"[^"]*|'[^']*|`[^`]*|[^\s"'`,;&|<>()]*))$)re");
-  re2::StringPiece found[5];
-  if (!unfinished.Match(text, 0, text.size(), RE2::UNANCHORED, found, 5)) return text.size();
-  for (int i = 1; i < 5; ++i) {
+  re2::StringPiece found[6];
+  if (!unfinished.Match(text, 0, text.size(), RE2::UNANCHORED, found, 6)) return text.size();
+  for (int i = 1; i < 6; ++i) {
     if (found[i].data()) return std::size_t(found[i].data() - text.data());
   }
   return text.size();
@@ -120,7 +124,8 @@ std::string StreamedAnswer::clean(std::string_view text) {
   auto clean = cleanAnswer(before_ + std::string(text), roots_).substr(before_.size());
   constexpr std::string_view beforePaths = " \t\r\n(\"'`=";
   bool pathMayFollow = beforePaths.find(text.back()) != beforePaths.npos;
-  before_ = pathMayFollow ? std::string(1, text.back()) : "xx";  // one letter could be a drive's
+  bool isInWord = text.back() == '_' || std::isalnum(static_cast<unsigned char>(text.back()));
+  before_ = pathMayFollow ? std::string(1, text.back()) : isInWord ? "xx" : "*";  // one letter could be a drive's
   return clean;
 }
 

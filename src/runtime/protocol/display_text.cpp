@@ -86,9 +86,14 @@ std::string redactLiterals(std::string text) {
       {R"re((?i)\bbearer\s+)re" + word},
       {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+["'`]?)re" + word},
   };
+  static const RE2 known(std::string(R"re(\b()re") + knownKey + ")");
   static const RE2 login(R"re(://[^\s/:@"'`<>]*:([^\s/@"'`<>]+)@)re");
   auto hide = [](std::string_view found) { return isSecretLiteral(found) ? "[redacted]" : found; };
   for (const auto& pattern : patterns) text = replaceEach(std::move(text), pattern, hide);
+  text = replaceEach(withoutPrivateKeys(std::move(text)), known, [](std::string_view key) {
+    bool isName = std::none_of(key.begin(), key.end(), [](char c) { return isDigit(c) || (c >= 'A' && c <= 'Z'); });
+    return isName ? key : "[redacted]";  // "sk-your-key-goes-here"
+  });
   return replaceEach(std::move(text), login, [](std::string_view password) {
     bool isExample = password.find('$') != password.npos || std::none_of(password.begin(), password.end(), isDigit);
     return isExample ? password : "[redacted]";

@@ -27,6 +27,10 @@ TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
       {"It is in `", "/home/ann", "/app/a", "` and `/usr", "/src`"},
       {"the token: `", "a1b2c3", "`, const password = ", "\"hunter2", "\""},
       {"Ein", "fach ", "schön"},
+      {"It is **", "s", "k", "-", "proj", "-a1b2c3d4", "e5f6g7h8", "** or:", "gh", "p", "_0123456789", "abcdefghij",
+       ". Bye"},
+      {"A ", "key", ":\n", "-----", "BEGIN", " RSA", " PRIVATE KEY", "-----\nMIIEvQIBADANBgkq", "hkiG9w0B\nAAA=", "\n",
+       "-----", "END RSA", " PRIVATE KEY-----", "\n- done"},
   };
   for (const auto& pieces : answers) {
     StreamedAnswer streamed(request);
