@@ -26,7 +26,9 @@ constexpr auto codePattern =
 constexpr auto optionPattern =
     R"re((?i)((?:^|[\s"'`(])--?[\w-]*(?:token|secret|password|passphrase|api-?key)\s+)[^\s"'`]*\d[^\s"'`]*)re";
 
-constexpr auto pathPattern = R"re((?i)(?:[A-Z]:\\[^\s]+|/(?:home|users|private|etc|var|tmp)/[^\s]+))re";
+// On WSL, the user's folder lies below "/mnt/c"; "/api/users/1" is on no disk.
+constexpr auto pathPattern =
+    R"re((?i)(?:[A-Z]:\\[^\s]+|(?:/mnt/[a-z]|\B)/(?:home|users|private|etc|var|tmp)/[^\s]+))re";
 
 std::string withoutNamedSecrets(const std::string& text) {
   static const RE2 secret(secretPattern), code(codePattern);

@@ -33,7 +33,9 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
        "KEY-----\nDone",
        "[redacted]\nDone"},
       {"b3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAA=\n-----END PRIVATE KEY-----", "[redacted]"},  // the rest of one
+      {"in /mnt/c/Users/me/plan.md", "in [local path]"},
       // Code has to arrive whole.
+      {"app.get(\"/api/users/:id\", show);", "app.get(\"/api/users/:id\", show);"},
       {"const token = await getToken(user);", "const token = await getToken(user);"},
       {"if (token == null) return login(password: string);", "if (token == null) return login(password: string);"},
       {"Password:\n\nThe field is empty.", "Password:\n\nThe field is empty."},
