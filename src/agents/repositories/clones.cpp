@@ -128,4 +128,12 @@ Finished fetchAll(const Context& context, const fs::path& repository, const Vari
   return gitRun(context, repository, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, credentials);
 }
 
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch,
+                        const Variables& credentials) {
+  auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
+  bool hasSome = common && dirExists(repository / *common / "lfs" / "objects");
+  if (!hasSome) return {.status = ExitStatus{.code = 0}};
+  return gitRun(context, repository, {"lfs", "push", "origin", branch}, credentials);
+}
+
 }  // namespace pelora::agents

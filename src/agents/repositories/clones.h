@@ -39,4 +39,9 @@ Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isChecko
 // Learns all that the remotes of a repository have.
 Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials = {});
 
+// Brings what Git LFS keeps of a branch to origin, before the branch itself. Its hook would do so, but isn't in clones
+// that are made without hooks.
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch,
+                        const Variables& credentials = {});
+
 }  // namespace pelora::agents

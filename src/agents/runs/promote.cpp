@@ -2,6 +2,7 @@
 
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/branch_names.h"
+#include "agents/repositories/clones.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/git_settings.h"
 #include "agents/repositories/project_clones.h"
@@ -126,6 +127,7 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
   auto has = [&](const std::string& place) {
     return !place.empty() && gitRun(context, repository, {"merge-base", "--is-ancestor", earlier, place}).succeeded();
   };
+  if (auto sent = pushLargeFiles(context, repository, run.branch, variables); !sent.succeeded()) return sent;
   bool isRewritten = !earlier.empty() && has(run.branchStart) && !has(branch);
   // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
   const std::vector<std::string> plain{"push", "-u", "origin", fmt::format("{0}:{0}", branch)};

@@ -2,6 +2,7 @@
 
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_names.h"
+#include "agents/repositories/clones.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/repositories.h"
 #include "agents/repositories/revisions.h"
@@ -34,14 +35,6 @@ std::string pushedNote(const agents::RunRecord& run, const std::string& commit) 
 
 std::string toldNote(const agents::RunRecord& run) {
   return fmt::format("{}/told/{}", notesOf(run), run.localLoopPhase);
-}
-
-// A hook of Git LFS would do so, but hooks don't run here.
-Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch) {
-  auto common = agents::gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
-  bool hasSome = common && dirExists(repository / *common / "lfs" / "objects");
-  if (!hasSome) return {.status = ExitStatus{.code = 0}};
-  return agents::gitRun(context, repository, {"lfs", "push", "origin", branch});
 }
 
 // The commit that stands there at origin, when an earlier build of the same work has pushed it; else empty.
@@ -105,7 +98,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
     arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
     return agents::gitRun(pushing, repository, std::move(arguments));
   };
-  auto pushed = pushLargeFiles(pushing, repository, run.branch);
+  auto pushed = agents::pushLargeFiles(pushing, repository, run.branch);
   if (pushed.succeeded()) pushed = push({});
   auto earlier = pushed.succeeded() || !isBuild ? "" : replaceable(pushing, run, target);
   if (!earlier.empty()) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
