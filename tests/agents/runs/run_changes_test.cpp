@@ -549,6 +549,18 @@ TEST_F(RunChanges, AreCommittedBesideSubmodulesWithinOthers) {
   EXPECT_THAT(turn->record().files, testing::ElementsAre("other"));
 }
 
+// The hook that would do so is missing in clones that the bridge has made.
+TEST_F(RunChanges, PublishTheirLargeFiles) {
+  auto run = start(user.order("run-1"));
+  run->update([](RunRecord& run) { run.state = "done"; });
+  user.program("path/gh", "exit 4");
+  user.program("path/git-lfs", "echo $* >~/lfs");
+  user.write("app/.git/lfs/objects/1", "large");
+  commitIn(worktree);
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.read("lfs"), "push origin work-run-1\n");
+}
+
 TEST_F(RunChanges, ReplaceWhatAnAgentHasRewrittenSinceItsPromotion) {
   auto run = start(user.order("run-1"));
   run->update([](RunRecord& run) { run.state = "done"; });
