@@ -100,7 +100,9 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
   if (iteration) tell(iteration->rest());
   bool wasKilled = called.status && called.status->code == 137;
   if (wasKilled && !container_->isRunning(context)) return fail("the container engine has ended the sandbox container");
-  return listener.outcome(called.succeeded());
+  auto ended = called.succeeded();
+  if (ended && iteration) return {};  // the next one goes on with an answer that broke off
+  return listener.outcome(ended);
 }
 
 Result<> SandboxSession::end() {

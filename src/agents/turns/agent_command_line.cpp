@@ -155,7 +155,7 @@ CLIInvocation cursorInvocation(const CLITurn& turn) {
 }
 
 CLIInvocation opencodeInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = {"--pure", "run"}, .input = turn.prompt};
+  CLIInvocation invocation{.arguments = {"--pure", "run", "--format", "json"}, .input = turn.prompt};
   auto& words = invocation.arguments;
   addModel(words, turn);
   addOption(words, "--variant", effortToName(turn.reasoningEffort));

@@ -42,7 +42,7 @@ struct CLIInvocation {
   Variables variables;  // beside others
 };
 
-// Claude and codex tell what they do in events, which AgentOutput reads.
+// All but cursor tell what they do in events, which AgentOutput reads.
 CLIInvocation cliInvocation(const CLITurn& turn);
 
 // For agents that look at pictures with their own tools.

@@ -32,6 +32,8 @@ void AgentListener::hearError(std::string_view line) {
 }
 
 Result<> AgentListener::outcome(const Result<>& ended) const {
+  auto brokenOff = output_.brokenOff();
+  if (ended && !brokenOff.empty()) return fail("{}", brokenOff);
   if (ended || ended.error().is(turnIsOver)) return {};
   auto remarks = remarks_.text();
   auto reason = text::isBlank(remarks) ? complaints_.text() : remarks;

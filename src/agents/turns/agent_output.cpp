@@ -4,6 +4,8 @@
 #include <optional>
 #include <vector>
 
+#include "agents/adapters/agent_text_cleaner.h"
+#include "agents/turns/opencode_narrator.h"
 #include "base/json.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -82,6 +84,26 @@ struct CodexEvent {
   }
 };
 
+struct OpencodeLine {
+  struct Part : opencode::Part {
+    std::string reason;  // why the model stopped
+    void members(auto&& json) {
+      opencode::Part::members(json);
+      json("reason", reason);
+    }
+  };
+
+  std::string type;
+  Part part;
+  opencode::Trouble error;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("part", part);
+    json("error", error);
+  }
+};
+
 template <class Event>
 std::optional<Event> eventIn(std::string_view line) {
   line = text::trim(line);
@@ -112,6 +134,7 @@ std::string codexProgress(const CodexEvent& event) {
 AgentSaid AgentOutput::read(std::string_view line) {
   if (agent_ == "codex") return readCodex(line);
   if (agent_ == "claude") return readClaude(line);
+  if (agent_ == "opencode") return readOpencode(line);
   return {.text = std::string(line) + "\n", .ofTheProgram = true};
 }
 
@@ -160,6 +183,18 @@ AgentSaid AgentOutput::readCodex(std::string_view line) {
   }
   bool isOver = event->type == "turn.completed";
   return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
+}
+
+AgentSaid AgentOutput::readOpencode(std::string_view line) {
+  auto event = eventIn<OpencodeLine>(line);
+  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  const auto& [type, part, error] = *event;
+  if (type == "text") return {.text = paragraph(part.text)};
+  if (type == "tool_use") return {.progress = toolProgressLabel(part)};
+  if (type == "step_finish") brokenOff_ = whyBrokenOff(part.reason);
+  if (type != "error") return {};
+  auto data = json::decode<opencode::TroubleData>(error.data.text).value_or(opencode::TroubleData());
+  return {.text = paragraph(firstNonBlank({data.message, error.name})), .ofTheProgram = true};
 }
 
 // What a whole block has beyond its pieces. When the connection breaks, claude asks again, and the new answer comes

@@ -23,9 +23,13 @@ class AgentOutput {
 
   AgentSaid read(std::string_view line);
 
+  // Why the answer has no end though the program finds nothing wrong with it: opencode. Else empty.
+  std::string_view brokenOff() const { return brokenOff_; }
+
  private:
   AgentSaid readClaude(std::string_view line);
   AgentSaid readCodex(std::string_view line);
+  AgentSaid readOpencode(std::string_view line);
   std::string restOf(const std::string& block);
   std::string paragraph(std::string_view text);
 
@@ -34,6 +38,7 @@ class AgentOutput {
   bool streaming_ = false;  // claude: the next piece belongs to the same block
   std::string block_;       // claude: the last text, as far as it has come
   std::string answer_;      // codex: so far
+  std::string_view brokenOff_;  // opencode: why its last step has no end
 };
 
 }  // namespace pelora::agents

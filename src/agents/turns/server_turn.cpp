@@ -63,7 +63,7 @@ Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view se
   auto last = json::decode<opencode::Reply>(reply).value_or(opencode::Reply());
   const auto& trouble = last.info.error;
   if (!trouble || trouble->name.empty()) {
-    auto why = whyBrokenOff(last);
+    auto why = whyBrokenOff(last.info.finish);
     return why.empty() ? Result<>() : fail("{}", why);
   }
   task.output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));

@@ -242,6 +242,16 @@ TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, Not(HasSubstr("Instructions from")));
 }
 
+TEST_F(SandboxTurnTest, GoesOnWithWhatBrokeOff) {
+  fakes::Variable servers{"LLAMA_DIR", fakes::modelServers};
+  user.write(user.bridge->config()->dataFolder() / "models/small.gguf", json::encode(fakes::ModelFile()));
+  user.program("path/opencode", R"([ ! -e made ] || echo "<promise>COMPLETE</promise>"; : > made
+                                   echo '{"type":"step_finish","part":{"reason":"unknown"}}')");
+  auto [run, said] = this->run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)");
+  EXPECT_EQ(run.error, "");
+  EXPECT_THAT(said, HasSubstr("completed in 2 iteration(s)"));
+}
+
 TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {
   user.program("path/claude", "echo 'Credit balance is too low'; exit 1");
   auto [failed, said] = run("claude");

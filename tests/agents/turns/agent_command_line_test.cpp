@@ -67,9 +67,11 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "fix"},
       {{.agent = "cursor", .access = CLIAccess::edit, .prompt = "fix", .model = "default"},
        "-p|--force|--output-format|text|--model|default|fix"},
-      {{.agent = "opencode", .prompt = "-h", .reasoningEffort = "high"}, "--pure|run|--variant|high", "-h"},
+      {{.agent = "opencode", .prompt = "-h", .reasoningEffort = "high"},
+       "--pure|run|--format|json|--variant|high",
+       "-h"},
       {{.agent = "opencode", .model = "--share", .reasoningEffort = "--attach=x"},
-       "--pure|run|--model=--share|--variant=--attach=x",
+       "--pure|run|--format|json|--model=--share|--variant=--attach=x",
        ""},
   };
   for (const auto& [turn, arguments, input] : cases) {

@@ -92,5 +92,32 @@ TEST(AgentOutput, TellsWhatCodexIsDoing) {
                                       "Using Pelora tools...", "Using local tools...", "Verifying the result..."}));
 }
 
+TEST(AgentOutput, KnowsWhenAnAnswerOfOpencodeHasNoEnd) {
+  auto step = [](const std::string& reason) {
+    return R"({"type":"step_finish","sessionID":"ses_1","part":{"type":"step-finish","reason":")" + reason + R"("}})";
+  };
+  auto text = [](const std::string& said) {
+    return R"({"type":"text","sessionID":"ses_1","part":{"type":"text","text":")" + said + R"("}})";
+  };
+  AgentOutput output("opencode");
+  std::string said;
+  for (const auto& [line, isWhole] : {std::pair(text("I look."), true),
+                                      {step("unknown"), false},
+                                      {text("Half"), false},
+                                      {step("length"), false},
+                                      {text("Done"), false},
+                                      {step("stop"), true}}) {
+    said += output.read(line).text;
+    EXPECT_EQ(output.brokenOff().empty(), isWhole) << line;
+  }
+  EXPECT_EQ(said, "I look.\n\nHalf\n\nDone");
+
+  auto heard = hear("opencode", {R"({"type":"tool_use","part":{"type":"tool","tool":"bash","state":{"input":)"
+                                 R"({"command":"npm test"}}}})",
+                                 R"({"type":"error","error":{"name":"APIError","data":{"message":"No credit"}}})"});
+  EXPECT_EQ(heard.progress, std::vector<std::string>{"run: npm test"});
+  EXPECT_EQ(heard.text, "No credit");
+}
+
 }  // namespace
 }  // namespace pelora::agents

@@ -57,6 +57,10 @@ TEST_F(AssistantAnswersTest, ComeFromTheProgramsOfAgents) {
   EXPECT_THAT(noted("arguments"), HasSubstr("--variant high"));
   EXPECT_EQ(noted("prompt"), "Hi");
 
+  install("opencode", R"(echo '{"type":"text","part":{"type":"text","text":"Half an"}}'
+                         echo '{"type":"step_finish","part":{"type":"step-finish","reason":"length"}}')");
+  EXPECT_FALSE(ask({.user = "Hi", .harness = "harness:opencode"}));
+
   install("claude", "echo Not logged in; exit 1");
   EXPECT_FALSE(ask({.user = "Hi", .harness = "cli:claude"}));
 }

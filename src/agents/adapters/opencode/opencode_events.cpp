@@ -115,7 +115,7 @@ void OpencodeEvents::finish(std::string_view reply) {
   auto answer = request_.isStructured() ? textOf(last) : hearing_.wholeAnswer(last);
   stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request_)});
   tellUsage(last.info);
-  auto why = whyBrokenOff(last);
+  auto why = whyBrokenOff(last.info.finish);
   why.empty() ? stream_.emitOutcome("completed") : fail(Error(std::string(why)));
 }
 

@@ -139,8 +139,7 @@ std::string textOf(const opencode::Reply& reply) {
   return text;
 }
 
-std::string_view whyBrokenOff(const opencode::Reply& reply) {
-  const auto& finish = reply.info.finish;
+std::string_view whyBrokenOff(std::string_view finish) {
   if (finish == "length") return "The answer broke off at the model's length limit";
   return finish == "unknown" ? "The answer broke off when the model's connection broke" : "";
 }

@@ -64,7 +64,7 @@ std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked
 // The text of the agent's last message.
 std::string textOf(const opencode::Reply& reply);
 
-// Why that message has no end, which OpenCode takes for no error; empty when it is whole.
-std::string_view whyBrokenOff(const opencode::Reply& reply);
+// Why a message that finished so has no end, which OpenCode takes for no error; empty when it is whole.
+std::string_view whyBrokenOff(std::string_view finish);
 
 }  // namespace pelora::agents
