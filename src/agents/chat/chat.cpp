@@ -3,6 +3,7 @@
 #include "agents/chat/edit_proposals.h"
 #include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_command_line.h"
+#include "agents/turns/conversation_folders.h"
 #include "base/secrets.h"
 #include "bridge/daemon_calls.h"
 #include "chat/chat_streams.h"
@@ -54,7 +55,10 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   if (auto checked = check(*chat); !checked) return refuse(400, checked.error().text());
   bool installed = ground_.launcher.resolveCLILaunch(request.context, access.cli).found;
   if (!installed) return refuse(400, cliNotFoundMessage(access.cli));
-  auto folder = chatCLIWorkspace(*bridge.config());
+  auto id = text::trimmed(chat->conversationID);
+  bool isTaken = id.starts_with("run-");  // by a run, which this would end
+  if (id.empty() || isTaken || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
+  auto folder = conversationFolder(*bridge.config(), account, id);
   if (!folder) return refuse(500, "prepare workspace: " + folder.error().text());
   if (!reply.canFlush()) return refuse(500, "streaming not supported by this transport");
   auto service = resolveOpenRouterOverride(bridge, access);
@@ -62,9 +66,6 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   auto subscription = prepareSubscriptionEnvironment(bridge, access);
   if (!subscription) return refuse(400, subscription.error().text());
 
-  auto id = text::trimmed(chat->conversationID);
-  bool isTaken = id.starts_with("run-");  // by a run, which this would end
-  if (id.empty() || isTaken || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
   reply.headers().set("X-Pelora-Conversation-Id", forHeader(id));
   if (isCloudConversationID(id)) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
 

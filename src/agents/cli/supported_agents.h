@@ -11,7 +11,7 @@ namespace pelora::agents {
 // Fails for any other, told by its name in lower case.
 Result<> checkSupportedCLI(std::string_view cli);
 
-// The folder in which they work then. All chats and terminals share it.
+// Where terminals open that belong to no conversation.
 Result<fs::path> chatCLIWorkspace(const Config& config);
 
 }  // namespace pelora::agents

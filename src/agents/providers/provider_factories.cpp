@@ -8,7 +8,7 @@
 #include "agents/adapters/opencode/opencode_rules.h"
 #include "agents/cli/opencode_plugins.h"
 #include "agents/cli/opencode_server.h"
-#include "agents/providers/conversation_folders.h"
+#include "agents/turns/conversation_folders.h"
 #include "agents/turns/run_tool_context.h"
 #include "base/product_settings.h"
 #include "bridge/diagnostic_text.h"
@@ -177,7 +177,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
-  auto folder = root / "conversations";
+  auto folder = conversationFolders(*bridge.config());
   auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
                                                                     const runtime::ExecutionRequest& request) {
     return prepareManagedMCPContext(bridge, builder, agent, mode, request);
@@ -187,6 +187,9 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, accountOfTurn(request), reference);
   };
+  auto place = [&bridge, mode = setup.executable.mode](auto& request) {
+    return giveFolder(request, *bridge.config(), mode);
+  };
   const Workshop shop{launcher,   setup, managedProviderInstance(facts, bridge),   folder,
                       attachment, tools, std::make_shared<BrokerApprovals>(broker)};
 
@@ -195,7 +198,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
       .compatibility = facts.tried,
-      .place = [folder, mode = setup.executable.mode](auto& request) { return giveFolder(request, folder, mode); },
+      .place = place,
   };
   if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };

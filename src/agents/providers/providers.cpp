@@ -1,8 +1,8 @@
 #include "agents/providers/providers.h"
 
 #include "agents/access/agent_facts.h"
-#include "agents/providers/conversation_folders.h"
 #include "agents/providers/provider_factories.h"
+#include "agents/turns/conversation_folders.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/provider_routes.h"
 

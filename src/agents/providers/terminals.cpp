@@ -3,6 +3,7 @@
 #include "agents/cli/supported_agents.h"
 #include "agents/providers/provider_login.h"
 #include "agents/turns/agent_command_line.h"
+#include "agents/turns/conversation_folders.h"
 #include "base/json_object.h"
 #include "base/queue.h"
 #include "base/text.h"
@@ -72,6 +73,14 @@ Room Terminals::room() {
   return room;
 }
 
+// What an agent has written in a conversation, the user finds in its terminal.
+Result<fs::path> Terminals::folderFor(const http::Request& request) const {
+  auto config = bridge_.config();
+  auto conversation = text::trimmed(request.parameter("conversationId"));
+  return conversation.empty() ? chatCLIWorkspace(*config)
+                              : conversationFolder(*config, accountOf(*config), conversation);
+}
+
 void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWriter& reply) {
   auto cli = normalizeCLI(request.parameter("cli"));
   if (auto checked = checkSupportedCLI(cli); !checked) return http::writeError(reply, 400, checked.error().text());
@@ -84,7 +93,7 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
   };
   auto mode = launcher_.resolveCLILaunch(request.context, cli);
   if (!mode.found) return refuse(cliNotFoundMessage(cli), 1000, "cli not found");
-  auto folder = chatCLIWorkspace(*bridge_.config());
+  auto folder = folderFor(request);
   if (!folder) return refuse("could not prepare workspace: " + folder.error().text(), 1011, "workspace");
 
   auto open = request.context.child();
@@ -112,7 +121,7 @@ void Terminals::handleCodeAgentOpenTerminal(http::Request& request, http::Respon
   }
   auto cli = normalizeCLI(request.parameter("cli"));
   if (auto checked = checkSupportedCLI(cli); !checked) return http::writeError(reply, 400, checked.error().text());
-  auto folder = chatCLIWorkspace(*bridge_.config());
+  auto folder = folderFor(request);
   if (!folder) return http::writeError(reply, 500, "could not prepare workspace: " + folder.error().text());
   auto mode = launcher_.resolveCLILaunch(request.context, cli);
   auto opened = openTerminalWindow(bridge_, launcher_.environmentFor(mode), "cd " + shellQuoted(folder->string()));

@@ -14,6 +14,7 @@ class Terminals {
   Room room();
 
  private:
+  Result<fs::path> folderFor(const http::Request& request) const;
   void handleCodeAgentTerminal(http::Request& request, http::ResponseWriter& reply);
   void handleCodeAgentOpenTerminal(http::Request& request, http::ResponseWriter& reply);
 

@@ -2,8 +2,8 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/permission_tools.h"
-#include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_program.h"
+#include "agents/turns/conversation_folders.h"
 #include "chat/builder_context.h"
 #include "runtime/open_turn.h"
 #include "runtime/plain_completion.h"
@@ -40,9 +40,13 @@ std::string promptFor(const AssistantCompletePayload& payload, const ToolScope& 
   return prompt;
 }
 
+std::string conversationOf(const CommandReference& command) {
+  return fmt::format("remote-assistant:{}", command.sessionID);
+}
+
 runtime::ExecutionRequest requestFor(const CommandReference& command, const AssistantCompletePayload& payload,
-                                     const runtime::ProviderInstance& instance, const fs::path& folder) {
-  auto session = fmt::format("remote-assistant:{}", command.sessionID);
+                                     const runtime::ProviderInstance& instance) {
+  auto session = conversationOf(command);
   return {.requestID = fmt::format("remote-assistant:{}", command.commandID),
           .tenantID = command.account.tenantID,
           .userID = command.account.userID,
@@ -50,7 +54,6 @@ runtime::ExecutionRequest requestFor(const CommandReference& command, const Assi
           .segmentID = session,
           .providerInstanceID = instance.id,
           .runnerID = instance.runnerID,
-          .workingDirectory = folder,
           .profile = payload.feature,
           .modelID = agents::normalizeSubscriptionCLIModel(agentOf(payload), payload.model),
           .reasoningEffort = effortOf(payload),
@@ -121,9 +124,10 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
                        .ephemeral = true};
   auto variables = chat::localBuilderContextEnv(conversation, scope, nonce);
   variables.emplace_back(remoteSessionVariable, "1");
-  agents::ProgramCall call{.turn = std::move(turn),
-                           .folder = TRY(agents::chatCLIWorkspace(*launcher_.bridge().config())),
-                           .variables = {variables.begin(), variables.end()}};
+  auto config = launcher_.bridge().config();
+  auto folder = TRY(agents::conversationFolder(*config, command.account, conversationOf(command)));
+  agents::ProgramCall call{
+      .turn = std::move(turn), .folder = std::move(folder), .variables = {variables.begin(), variables.end()}};
   if (call.turn.agent != "opencode") {  // which takes no tools for a single turn
     call.tools = newMCPProcessContext(command.account, conversation, nonce, scope);
     call.tools->environment[noQuestionsVariable] = "1";
@@ -146,7 +150,7 @@ Result<std::string> AssistantAnswers::executeRemoteCursorAssistant(const Context
   auto& bridge = launcher_.bridge();
   const auto agent = agentOf(payload);
   auto provider = TRY(providers_.resolve(context, agents::providerInstanceOf(agent)));
-  auto request = requestFor(command, payload, provider.instance, TRY(agents::chatCLIWorkspace(*bridge.config())));
+  auto request = requestFor(command, payload, provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
   auto about = [&](std::string_view stage) {
     return fmt::format("remote-assistant provider={} stage={} request={}", agent, stage, request.requestID);

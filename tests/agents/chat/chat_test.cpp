@@ -145,6 +145,13 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
 }
 
+TEST_F(ChatTest, EachConversationHasAFolderOfItsOwn) {
+  install("claude", "ls; pwd > notes.md");
+  say({"one"});
+  EXPECT_THAT(say({"two"}, R"("ConversationID":"43")").body, Not(HasSubstr("notes.md")));
+  EXPECT_THAT(say({"three"}).body, HasSubstr("notes.md"));
+}
+
 TEST_F(ChatTest, ForgetsWhatTheUserHasTakenBack) {
   install("claude", "echo ok");
   say({"My password is hunter2"});

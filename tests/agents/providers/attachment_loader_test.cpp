@@ -1,6 +1,6 @@
 #include "agents/providers/attachment_loader.h"
 
-#include "agents/providers/conversation_folders.h"
+#include "agents/turns/conversation_folders.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"

@@ -4,6 +4,7 @@
 #include <sys/syscall.h>
 
 #include "agents/machine.h"
+#include "agents/turns/conversation_folders.h"
 #include "base/text.h"
 #include "fakes/call.h"
 #include "http/server.h"
@@ -23,6 +24,9 @@ class TerminalsTest : public testing::Test, public Machine {
     fakes::need(server.listen());
   }
 
+  fs::path folderOf(const std::string& conversation) {
+    return fakes::need(conversationFolder(*bridge->config(), accountOf(*bridge->config()), conversation));
+  }
   std::unique_ptr<http::WebSocket> open(const std::string& cli) {
     return fakes::need(http::WebSocket::connect(
         patience, fmt::format("ws://127.0.0.1:{}/code-agent/terminal?cli={}", server.port(), cli)));
@@ -109,10 +113,15 @@ TEST_F(TerminalsTest, TellWhyThereIsNone) {
 TEST_F(TerminalsTest, OpenAsWindowsOfTheSystem) {
   program("path/x-terminal-emulator",
           R"(shift; PATH=/usr/bin:/bin SHELL=/bin/pwd "$@" > "$HOME/new"; mv "$HOME/new" "$HOME/window")");
-  auto reply = fakes::call(terminals.room(), "POST", "/code-agent/open-terminal?cli=codex");
-  EXPECT_EQ(reply.body, "{\"ok\":true}\n");
-  while (!fs::exists(home() / "window")) ASSERT_TRUE(patience.sleep(1ms));
-  EXPECT_EQ(files::read(home() / "window").value(), (bridge.folder() / "data/chat-cli").string() + "\n");
+  for (const auto& [conversation, folder] :
+       {std::pair("", bridge.folder() / "data/chat-cli"), std::pair("42", folderOf("42"))}) {
+    auto reply = fakes::call(terminals.room(), "POST",
+                             fmt::format("/code-agent/open-terminal?cli=codex&conversationId={}", conversation));
+    EXPECT_EQ(reply.body, "{\"ok\":true}\n");
+    while (!fs::exists(home() / "window")) ASSERT_TRUE(patience.sleep(1ms));
+    EXPECT_EQ(files::read(home() / "window").value(), folder.string() + "\n");
+    fs::remove(home() / "window");
+  }
 }
 
 }  // namespace

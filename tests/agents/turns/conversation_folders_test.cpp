@@ -1,4 +1,4 @@
-#include "agents/providers/conversation_folders.h"
+#include "agents/turns/conversation_folders.h"
 
 #include <set>
 
@@ -12,12 +12,13 @@ using fakes::need;
 
 struct ConversationFolders : testing::Test {
   fs::path folderOf(runtime::ExecutionRequest request) {
-    need(giveFolder(request, all.path(), {}));
+    need(giveFolder(request, config, {}));
     EXPECT_EQ(runtime::executionWorkingDirectory(request), request.workingDirectory);
     return request.workingDirectory;
   }
 
-  fakes::Folder all;
+  fakes::Folder data;
+  const Config config{.localDataDir = data.path().string()};
 };
 
 TEST_F(ConversationFolders, BelongToOneConversationOfOneAccount) {
@@ -28,7 +29,7 @@ TEST_F(ConversationFolders, BelongToOneConversationOfOneAccount) {
         const runtime::ExecutionRequest request{
             .tenantID = tenant, .userID = 1, .logicalConversationID = conversation, .service = service};
         auto folder = folderOf(request);
-        EXPECT_EQ(folder.parent_path(), all.path());
+        EXPECT_EQ(folder.parent_path(), conversationFolders(config));
         EXPECT_EQ(folderOf(request), folder);
         folders.insert(folder);
       }
@@ -46,10 +47,10 @@ TEST_F(ConversationFolders, GoWhenNobodyHasUsedThemForADay) {
   };
   age();
   folderOf({.logicalConversationID = "1"});
-  removeOld(all.path());
+  removeOld(conversationFolders(config));
   EXPECT_TRUE(fs::exists(empty)) << "a turn works there";
   age();
-  removeOld(all.path());
+  removeOld(conversationFolders(config));
   EXPECT_FALSE(fs::exists(empty));
   EXPECT_TRUE(fs::exists(used / "notes.md"));
 }

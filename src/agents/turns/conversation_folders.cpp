@@ -1,4 +1,4 @@
-#include "agents/providers/conversation_folders.h"
+#include "agents/turns/conversation_folders.h"
 
 #include "agents/turns/run_tool_context.h"
 #include "base/crypto.h"
@@ -6,15 +6,23 @@
 
 namespace pelora::agents {
 
-Result<> giveFolder(runtime::ExecutionRequest& request, const fs::path& all, const CLILaunchMode& mode) {
-  if (!runtime::executionWorkingDirectory(request).empty()) return {};
+fs::path conversationFolders(const Config& config) {
+  return config.dataFolder() / "ai-runtime" / "providers" / "conversations";
+}
+
+Result<fs::path> conversationFolder(const Config& config, const Account& account, std::string_view conversation) {
   // The conversation's name comes from outside. People see the folder's where an agent asks for something.
-  auto owner = nameOf(accountOfTurn(request));
-  auto name = toHex(sha256(fmt::format("{} {}", owner, request.logicalConversationID))).substr(0, 16);
-  auto folder = all / ("conversation-" + name);
+  auto name = toHex(sha256(fmt::format("{} {}", nameOf(account), conversation))).substr(0, 16);
+  auto folder = conversationFolders(config) / ("conversation-" + name);
   TRY_IN("prepare the conversation's folder", files::makeFolders(folder));
   std::error_code failure;
   fs::last_write_time(folder, fs::file_time_type::clock::now(), failure);  // no turn takes as long as removeOld() waits
+  return folder;
+}
+
+Result<> giveFolder(runtime::ExecutionRequest& request, const Config& config, const CLILaunchMode& mode) {
+  if (!runtime::executionWorkingDirectory(request).empty()) return {};
+  auto folder = TRY(conversationFolder(config, accountOfTurn(request), request.logicalConversationID));
   request.workingDirectory = folder;
   request.nativeWorkingDirectory = cliExecutablePath(mode, folder);
   return {};
