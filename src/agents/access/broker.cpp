@@ -112,10 +112,9 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules_->get(accountFor(asker)), asker.posture, signals);
-  bool neverUnasked = text::isOneOf(tool, asker.neverUnasked);
-  if (neverUnasked && ruling.verdict == "allow")
-    ruling = {.verdict = "ask", .reason = "This needs your word each time."};
-  auto signature = neverUnasked ? "" : sessionSignature(signals, ruling.isFloor);
+  bool isAskedEachTime = ruling.verdict == "allow" && text::isOneOf(tool, asker.neverUnasked);
+  if (isAskedEachTime) ruling = {.verdict = "ask", .reason = "This needs your word each time."};
+  auto signature = isAskedEachTime ? "" : sessionSignature(signals, ruling.isFloor);
   return {std::move(signals), std::move(ruling), std::move(signature)};
 }
 

@@ -28,7 +28,7 @@ struct Asker {
   std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
   bool unattended = false;                     // nobody is expected to answer: what no one sees on the stream is denied
   Account account = {};                        // under which its work began; empty for that of this moment
-  std::vector<std::string> neverUnasked = {};  // tools that no rule allows now, nor an earlier word for the session
+  std::vector<std::string> neverUnasked = {};  // tools that no rule allows now: the user is asked each time instead
   bool leavesSandbox = false;                  // the agent's own, for this call
 };
 

@@ -121,6 +121,7 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   EXPECT_EQ(settled("rm -rf ~/x", run), "ask once");
   run.neverUnasked = {"Bash"};
   EXPECT_EQ(settled("npm test", run), "ask once");
+  EXPECT_EQ(settled("terraform apply", run), "allow session") << "the rules ask about it anyway";
 }
 
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.
