@@ -20,11 +20,14 @@ struct AudioCapture : testing::Test {
     for (std::size_t i = 0; i < sound.size(); ++i) sound[i] = float(i) / float(sound.size());
     auto file = home.path() / "sound";
     ASSERT_TRUE(files::create(file, {reinterpret_cast<const char*>(sound.data()), sound.size() * sizeof(float)}));
-    ASSERT_TRUE(files::create(home.path() / ".asoundrc",
-                              fmt::format("pcm.!default {{ type file slave.pcm null file /dev/null infile \"{}\" "
-                                          "format raw }}",
-                                          file.string())));
-    ::setenv("HOME", home.path().c_str(), true);
+    // In place of the system's settings, by which sound servers that happen to be installed would be asked.
+    auto settings = home.path() / "alsa.conf";
+    ASSERT_TRUE(
+        files::create(settings, fmt::format("pcm.null {{ type null }}\n"
+                                            "pcm.default {{ type file slave.pcm null file /dev/null infile \"{}\" "
+                                            "format raw }}",
+                                            file.string())));
+    ::setenv("ALSA_CONFIG_PATH", settings.c_str(), true);
   }
 };
 
