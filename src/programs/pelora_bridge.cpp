@@ -30,7 +30,6 @@
 #include "bridge/serve.h"
 #include "bridge/stop_signals.h"
 #include "chat/local_chat.h"
-#include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "models/models.h"
 #include "models/transcription_routes.h"
@@ -179,7 +178,6 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped
-  orLog("data model", bridge.tasks().start("data model", [](const Context&) { data_model::initialise(); }));
   orLog("agents left by an earlier run",
         bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));

@@ -63,13 +63,14 @@ Failure failure(const Tar& tar) {
   return fail("{}", text ? text::lower(text) : "broken archive");
 }
 
-// The library would take any packing, and none.
-Result<Tar> openTar(const fs::path& download, int packing) {
+using Unpacking = int (*)(archive*);
+
+Result<Tar> openTar(const fs::path& download, Unpacking supportPacking) {
   Tar tar(::archive_read_new(), &::archive_read_free);
   ::archive_read_support_format_tar(tar.get());
-  ::archive_read_support_filter_by_code(tar.get(), packing);
+  supportPacking(tar.get());
   if (::archive_read_open_filename(tar.get(), download.c_str(), 64 << 10) != ARCHIVE_OK) return failure(tar);
-  if (::archive_filter_code(tar.get(), 0) != packing) return fail("it isn't packed as announced");
+  if (::archive_filter_code(tar.get(), 0) == ARCHIVE_FILTER_NONE) return fail("it isn't packed as announced");
   return tar;
 }
 
@@ -110,7 +111,7 @@ Result<Drafts> extractVideoToolTar(const Context& context, const Tar& tar, const
   return files;
 }
 
-template <int packing>
+template <Unpacking packing>
 Result<Drafts> extractPackedTar(const Context& context, const fs::path& download, const Targets& targets) {
   auto tar = TRY_IN("open archive", openTar(download, packing));
   return extractVideoToolTar(context, tar, targets);
@@ -128,8 +129,8 @@ Result<Drafts> placeVideoToolFile(const Context& context, const fs::path& downlo
 
 ExtractVideoTool videoToolExtractor(std::string_view archive) {
   if (archive == "zip") return extractVideoToolArchive;
-  if (archive == "tar.gz") return extractPackedTar<ARCHIVE_FILTER_GZIP>;
-  if (archive == "tar.xz") return extractPackedTar<ARCHIVE_FILTER_XZ>;
+  if (archive == "tar.gz") return extractPackedTar<::archive_read_support_filter_gzip>;
+  if (archive == "tar.xz") return extractPackedTar<::archive_read_support_filter_xz>;
   return archive == "none" ? placeVideoToolFile : nullptr;
 }
 
