@@ -6,4 +6,4 @@
 
 #include <nlohmann/json.hpp>
 
-#include "base/precompiled.h"
+#include "bridge/precompiled.h"
