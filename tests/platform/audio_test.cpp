@@ -33,22 +33,16 @@ struct AudioCapture : testing::Test {
 
 TEST_F(AudioCapture, HandsOutWhatTheMicrophoneHears) {
   Audio audio;
-  auto microphone = audio.defaultInput();
+  auto microphone = audio.defaultMicrophone();
   ASSERT_TRUE(microphone) << microphone.error().text();
-  EXPECT_EQ(*(*microphone)->name(), "default");
-  auto config = (*microphone)->defaultInput();
-  ASSERT_TRUE(config);
-  EXPECT_EQ(config->channels, 2);
-  EXPECT_EQ(config->format, SampleFormat::f32);
+  EXPECT_EQ(microphone->name, "default");
+  EXPECT_EQ(microphone->channels, 2);
 
   Queue<std::vector<float>> buffers(1000);
-  auto onSamples = [&](const void* samples, std::size_t count) {
-    auto* first = static_cast<const float*>(samples);
-    buffers.offer({first, first + count});
-  };
-  auto stream = (*microphone)->open(*config, onSamples, [](std::string) {});
+  auto onSamples = [&](std::span<const float> samples) { buffers.offer({samples.begin(), samples.end()}); };
+  auto stream = audio.open(*microphone, onSamples, [](std::string) {});
   ASSERT_TRUE(stream) << stream.error().text();
-  EXPECT_TRUE(audio.devices()) << "looking for devices must not end the stream";
+  EXPECT_TRUE(audio.microphones()) << "looking for devices must not end the stream";
   ASSERT_TRUE((*stream)->start());
 
   std::vector<float> heard;

@@ -30,11 +30,7 @@ TEST(Resampler, InterpolatesBetweenTheDevicesSamples) {
 }
 
 TEST(MonoConversion, TakesTheMeanOfAllChannels) {
-  const std::int16_t signed16[] = {16384, -16384, 32767, 32767, 8192};
-  EXPECT_THAT(monoConversion(platform::SampleFormat::i16)(signed16, 5, 2), ElementsAre(0, 32767 / 32768.0f, 0.25f));
-  const std::uint8_t unsigned8[] = {0, 128, 192};
-  EXPECT_THAT(monoConversion(platform::SampleFormat::u8)(unsigned8, 3, 1), ElementsAre(-1, 0, 0.5f));
-  EXPECT_EQ(monoConversion(platform::SampleFormat::other), nullptr);
+  EXPECT_THAT(toMono(std::vector{0.5f, -0.5f, 1.0f, 0.5f}, 2), ElementsAre(0, 0.75f));
 }
 
 // A transcription that takes down what it is sent.
@@ -59,13 +55,13 @@ class Capture : public testing::Test {
                                       transcription.server.port(), channels, more));
   }
 
-  std::shared_ptr<platform::ScriptedDevice> microphone = std::make_shared<platform::ScriptedDevice>("Built-in");
+  std::shared_ptr<platform::ScriptedMicrophone> microphone = std::make_shared<platform::ScriptedMicrophone>("Built-in");
   FakeTranscription transcription;
   RunningShell running{[&](auto& desktop) { desktop.audio.inputs = {microphone}; }};
 };
 
 TEST_F(Capture, SendsFramesOfAQuarterSecondAndWhatIsLeftAtTheEnd) {
-  microphone->config = {.rate = 16000, .channels = 2, .format = platform::SampleFormat::f32, .formatName = "F32"};
+  microphone->config = {.name = "Built-in", .rate = 16000, .channels = 2};
   running.listen("capture-state");
   ASSERT_EQ(start(), "null");
   EXPECT_EQ(running.awaitEvent("capture-state"), R"({"state":"recording","error":null,"channels":["system","mic"]})");
@@ -73,7 +69,7 @@ TEST_F(Capture, SendsFramesOfAQuarterSecondAndWhatIsLeftAtTheEnd) {
   EXPECT_EQ(transcription.next(), "/transcribe/ingest?session=a%20b%2F%C3%A9&pin=1%262");
 
   std::vector<float> samples(2 * 4001, 0.5f);
-  ASSERT_TRUE(microphone->play(samples.data(), samples.size()));
+  ASSERT_TRUE(microphone->play(samples));
   auto frame = transcription.next();
   EXPECT_EQ(frame.size(), 8001u);
   EXPECT_EQ(frame.substr(0, 5), std::string("\x01\x00\x40\x00\x40", 5));
@@ -100,7 +96,7 @@ TEST_F(Capture, TellsWhenAMicrophoneFails) {
 TEST(CaptureSession, EndsWhenAMicrophoneGivesNoMoreSound) {
   FakeTranscription transcription;
   platform::ScriptedAudio audio;
-  audio.inputs = {std::make_shared<platform::ScriptedDevice>("Built-in")};
+  audio.inputs = {std::make_shared<platform::ScriptedMicrophone>("Built-in")};
   Queue<std::string> told{10};
   auto tell = [&](const CaptureStatus& status) { told.offer(status.error.value_or(status.state)); };
   CaptureStartArgs args{.port = transcription.server.port(), .channels = {"mic"}};

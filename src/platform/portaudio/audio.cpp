@@ -44,7 +44,7 @@ Result<> findDevices() {
 
 class Stream final : public InputStream {
  public:
-  using OnSamples = std::function<void(const void*, std::size_t)>;
+  using OnSamples = std::function<void(std::span<const float>)>;
   using OnFailure = std::function<void(std::string)>;
 
   Stream(int channels, OnSamples onSamples, OnFailure onFailure)
@@ -77,7 +77,7 @@ class Stream final : public InputStream {
   static int onBuffer(const void* input, void*, unsigned long frames, const PaStreamCallbackTimeInfo*,
                       PaStreamCallbackFlags, void* self) {
     auto& stream = *static_cast<Stream*>(self);
-    if (input) stream.onSamples_(input, frames * stream.channels_);
+    if (input) stream.onSamples_({static_cast<const float*>(input), frames * stream.channels_});
     return paContinue;
   }
   static void onFinished(void* self) {
@@ -92,57 +92,32 @@ class Stream final : public InputStream {
   std::atomic<bool> stopping_ = false;
 };
 
-// Known by its name: its number changes when devices come and go.
-class Device final : public AudioDevice {
- public:
-  explicit Device(const PaDeviceInfo& info)
-      : name_(info.name), channels_(info.maxInputChannels), rate_(info.defaultSampleRate) {}
+// Some devices offer a hundred channels; the voice is in the first two.
+Microphone describe(const PaDeviceInfo& device) {
+  return {device.name, device.defaultSampleRate, std::min(device.maxInputChannels, 2)};
+}
 
-  Result<std::string> name() const override { return name_; }
-  bool offersInput() const override { return channels_ > 0; }
-
-  // Some devices offer a hundred channels; the voice is in the first two.
-  Result<InputConfig> defaultInput() const override {
-    if (!offersInput()) return fail("{} has no input", name_);
-    return InputConfig{rate_, std::min(channels_, 2), SampleFormat::f32, "f32"};
+// Devices are known by their names: the numbers change when others come and go.
+Result<PaDeviceIndex> numberOf(const Microphone& microphone) {
+  for (int i = 0; i < ::Pa_GetDeviceCount(); ++i) {
+    auto* device = ::Pa_GetDeviceInfo(i);
+    if (device->name == microphone.name && device->maxInputChannels > 0) return i;
   }
-
-  Result<std::unique_ptr<InputStream>> open(const InputConfig& config, Stream::OnSamples onSamples,
-                                            Stream::OnFailure onFailure) override {
-    if (config.format != SampleFormat::f32) return fail("sample format {} isn't offered", config.formatName);
-    auto stream = std::make_unique<Stream>(config.channels, std::move(onSamples), std::move(onFailure));
-    std::lock_guard lock(mutex);
-    auto number = TRY(findNumber());
-    auto latency = ::Pa_GetDeviceInfo(number)->defaultHighInputLatency;
-    TRY(stream->open({number, config.channels, paFloat32, latency, nullptr}, config.rate));
-    return stream;
-  }
-
- private:
-  Result<PaDeviceIndex> findNumber() const {
-    for (int i = 0; i < ::Pa_GetDeviceCount(); ++i) {
-      auto* info = ::Pa_GetDeviceInfo(i);
-      if (info->name == name_ && info->maxInputChannels > 0) return i;
-    }
-    return fail(errors::notFound, "{} is gone", name_);
-  }
-
-  const std::string name_;
-  const int channels_;
-  const double rate_;
-};
+  return fail(errors::notFound, "{} is gone", microphone.name);
+}
 
 }  // namespace
 
-Result<std::vector<std::shared_ptr<AudioDevice>>> Audio::devices() {
+Result<std::vector<Microphone>> Audio::microphones() {
   std::lock_guard lock(mutex);
   TRY(findDevices());
-  std::vector<std::shared_ptr<AudioDevice>> devices;
-  for (int i = 0; i < ::Pa_GetDeviceCount(); ++i) devices.push_back(std::make_shared<Device>(*::Pa_GetDeviceInfo(i)));
-  return devices;
+  std::vector<Microphone> microphones;
+  for (int i = 0; i < ::Pa_GetDeviceCount(); ++i) microphones.push_back(describe(*::Pa_GetDeviceInfo(i)));
+  std::erase_if(microphones, [](auto& each) { return each.channels == 0; });
+  return microphones;
 }
 
-Result<std::shared_ptr<AudioDevice>> Audio::defaultInput() {
+Result<Microphone> Audio::defaultMicrophone() {
   std::lock_guard lock(mutex);
   auto number = started ? ::Pa_GetDefaultInputDevice() : paNoDevice;
   if (number == paNoDevice) {
@@ -150,7 +125,17 @@ Result<std::shared_ptr<AudioDevice>> Audio::defaultInput() {
     number = ::Pa_GetDefaultInputDevice();
   }
   if (number == paNoDevice) return fail(errors::notFound, "no input device");
-  return std::make_shared<Device>(*::Pa_GetDeviceInfo(number));
+  return describe(*::Pa_GetDeviceInfo(number));
+}
+
+Result<std::unique_ptr<InputStream>> Audio::open(const Microphone& microphone, Stream::OnSamples onSamples,
+                                                 Stream::OnFailure onFailure) {
+  auto stream = std::make_unique<Stream>(microphone.channels, std::move(onSamples), std::move(onFailure));
+  std::lock_guard lock(mutex);
+  auto number = TRY(numberOf(microphone));
+  auto latency = ::Pa_GetDeviceInfo(number)->defaultHighInputLatency;
+  TRY(stream->open({number, microphone.channels, paFloat32, latency, nullptr}, microphone.rate));
+  return stream;
 }
 
 }  // namespace pelora::platform::portaudio

@@ -1,5 +1,7 @@
 #include "shell/capture/commands.h"
 
+#include "base/json_object.h"
+
 namespace pelora::shell {
 
 namespace {
@@ -15,25 +17,13 @@ struct Input {
   }
 };
 
-struct Devices {
+std::string listDevices(platform::Audio& audio) {
   std::vector<Input> inputs;
-  bool loopbackSupported = false;
-
-  void members(auto&& json) {
-    json("inputs", inputs);
-    json("loopback_supported", loopbackSupported);
+  auto usual = audio.defaultMicrophone().value_or(platform::Microphone());
+  for (const auto& [name, rate, channels] : audio.microphones().value_or(std::vector<platform::Microphone>())) {
+    inputs.push_back({name, name == usual.name});
   }
-};
-
-Devices listDevices(platform::Audio& audio) {
-  auto usual = audio.defaultInput();
-  auto usualName = usual ? (*usual)->name() : Result<std::string>(fail(usual.error()));
-  Devices devices;
-  for (const auto& device : audio.devices().value_or(std::vector<std::shared_ptr<platform::AudioDevice>>{})) {
-    auto name = device->name();
-    if (device->offersInput() && name) devices.inputs.push_back({*name, usualName && *usualName == *name});
-  }
-  return devices;
+  return json::encode(json::object("inputs", inputs, "loopback_supported", false));
 }
 
 }  // namespace
@@ -84,7 +74,7 @@ Commands CaptureSupervisor::commands() {
          return nothing();
        }},
       {"capture_status", Runs::inlined, [this](const Call&) { return json::encode(status()); }},
-      {"capture_list_devices", Runs::asTask, [this](const Call&) { return json::encode(listDevices(audio_)); }},
+      {"capture_list_devices", Runs::asTask, [this](const Call&) { return listDevices(audio_); }},
   };
 }
 

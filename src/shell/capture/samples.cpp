@@ -1,34 +1,11 @@
 #include "shell/capture/samples.h"
 
 #include <cmath>
+#include <numeric>
 
 namespace pelora::shell {
 
 namespace {
-
-float toFloat(std::int8_t sample) { return float(sample) / 128; }
-float toFloat(std::int16_t sample) { return float(sample) / 32768; }
-float toFloat(std::int32_t sample) { return float(sample) / 2147483648.0f; }
-float toFloat(std::uint8_t sample) { return float(sample - 128) / 128; }
-float toFloat(std::uint16_t sample) { return float(sample - 32768) / 32768; }
-float toFloat(float sample) { return sample; }
-float toFloat(double sample) { return float(sample); }
-
-template <class Sample>
-std::vector<float> toMono(const void* samples, std::size_t count, int channels) {
-  auto next = static_cast<const Sample*>(samples);
-  auto width = std::size_t(std::max(channels, 1));
-  std::vector<float> mono;
-  mono.reserve(count / width + 1);
-  for (std::size_t left = count; left > 0;) {
-    auto group = std::min(width, left);
-    float sum = 0;
-    for (std::size_t i = 0; i < group; ++i) sum += toFloat(*next++);
-    mono.push_back(sum / float(group));
-    left -= group;
-  }
-  return mono;
-}
 
 std::int16_t toInteger(float value) {
   if (std::isnan(value)) return 0;
@@ -37,19 +14,13 @@ std::int16_t toInteger(float value) {
 
 }  // namespace
 
-MonoConversion monoConversion(platform::SampleFormat format) {
-  using enum platform::SampleFormat;
-  switch (format) {
-    case i8: return toMono<std::int8_t>;
-    case i16: return toMono<std::int16_t>;
-    case i32: return toMono<std::int32_t>;
-    case u8: return toMono<std::uint8_t>;
-    case u16: return toMono<std::uint16_t>;
-    case f32: return toMono<float>;
-    case f64: return toMono<double>;
-    case other: break;
+std::vector<float> toMono(std::span<const float> samples, int channels) {
+  std::vector<float> mono;
+  mono.reserve(samples.size() / std::size_t(channels));
+  for (auto next = samples.begin(); next != samples.end(); next += channels) {
+    mono.push_back(std::accumulate(next, next + channels, 0.0f) / float(channels));
   }
-  return nullptr;
+  return mono;
 }
 
 void LinearResampler::resample(const std::vector<float>& samples, std::vector<std::int16_t>& into) {

@@ -1,16 +1,14 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <span>
 #include <vector>
-
-#include "platform/audio.h"
 
 namespace pelora::shell {
 
-// Turns a device's interleaved samples into one channel: the mean of all. Null for formats that can't
-// be read.
-using MonoConversion = std::vector<float> (*)(const void* samples, std::size_t count, int channels);
-MonoConversion monoConversion(platform::SampleFormat format);
+// One channel: the mean of all. The samples of one moment stand together.
+std::vector<float> toMono(std::span<const float> samples, int channels);
 
 // Brings a device's samples to 16,000 a second, as 16-bit numbers. Goes on across buffers.
 class LinearResampler {

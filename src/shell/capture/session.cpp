@@ -14,41 +14,37 @@ constexpr std::size_t frameSize = 4000;  // samples: a quarter of a second
 
 using Buffers = Queue<std::vector<float>>;
 
-Result<std::shared_ptr<platform::AudioDevice>> findMicrophone(platform::Audio& audio,
-                                                              const std::optional<std::string>& wanted) {
+Result<platform::Microphone> findMicrophone(platform::Audio& audio, const std::optional<std::string>& wanted) {
   if (!wanted || text::isBlank(*wanted)) {
-    auto device = audio.defaultInput();
-    return device ? device : fail("no microphone available");
+    auto microphone = audio.defaultMicrophone();
+    return microphone ? microphone : fail("no microphone available");
   }
-  for (const auto& device : TRY_IN("could not list microphones", audio.devices())) {
-    if (device->offersInput() && device->name() == *wanted) return device;
+  for (const auto& microphone : TRY_IN("could not list microphones", audio.microphones())) {
+    if (microphone.name == *wanted) return microphone;
   }
   return fail("microphone not found: {}", *wanted);
 }
 
-struct Microphone {
+// What a microphone records, in one channel.
+struct Recording {
   std::unique_ptr<platform::InputStream> stream;
   std::shared_ptr<Buffers> buffers;
   Context failed;  // ended with the device's error
   double rate = 0;
 };
 
-Result<Microphone> openMicrophone(platform::Audio& audio, const std::optional<std::string>& wanted) {
-  auto device = TRY(findMicrophone(audio, wanted));
-  auto config = TRY_IN("microphone configuration failed", device->defaultInput());
-  auto convert = monoConversion(config.format);
-  if (!convert) return fail("unsupported audio sample format: {}", config.formatName);
-
-  Microphone microphone{
-      .stream = nullptr, .buffers = std::make_shared<Buffers>(SIZE_MAX), .failed = {}, .rate = config.rate};
-  auto onSamples = [buffers = microphone.buffers, convert, channels = config.channels](
-                       const void* samples, std::size_t count) { buffers->offer(convert(samples, count, channels)); };
-  auto onFailure = [failed = microphone.failed](const std::string& reason) {
+Result<Recording> record(platform::Audio& audio, const std::optional<std::string>& wanted) {
+  auto microphone = TRY(findMicrophone(audio, wanted));
+  Recording recording{.buffers = std::make_shared<Buffers>(SIZE_MAX), .rate = microphone.rate};
+  auto onSamples = [buffers = recording.buffers, channels = microphone.channels](std::span<const float> samples) {
+    buffers->offer(toMono(samples, channels));
+  };
+  auto onFailure = [failed = recording.failed](const std::string& reason) {
     failed.cancel(Error("audio stream error: " + reason));
   };
-  microphone.stream = TRY_IN("audio stream open failed", device->open(config, onSamples, onFailure));
-  TRY_IN("audio stream could not start", microphone.stream->start());
-  return microphone;
+  recording.stream = TRY_IN("audio stream open failed", audio.open(microphone, onSamples, onFailure));
+  TRY_IN("audio stream could not start", recording.stream->start());
+  return recording;
 }
 
 }  // namespace
@@ -105,25 +101,25 @@ struct CaptureSession::Shared {
   Context stopping;
 
   void capture(std::uint8_t channel);
-  Result<> pump(Microphone& microphone, std::uint8_t channel);
+  Result<> send(Recording& recording, std::uint8_t channel);
   void reportFailure(const Error& error);
 };
 
 void CaptureSession::Shared::capture(std::uint8_t channel) {
-  auto microphone = openMicrophone(audio, args.microphone);
-  started.offer(microphone ? Result<>() : fail(microphone.error()));
-  if (!microphone) return;
-  if (auto pumped = pump(*microphone, channel); !pumped) reportFailure(pumped.error());
+  auto recording = record(audio, args.microphone);
+  started.offer(recording ? Result<>() : fail(recording.error()));
+  if (!recording) return;
+  if (auto sent = send(*recording, channel); !sent) reportFailure(sent.error());
 }
 
 // Sends sound until the session stops; what has been recorded by then still goes out.
-Result<> CaptureSession::Shared::pump(Microphone& microphone, std::uint8_t channel) {
-  LinearResampler resampler(microphone.rate);
+Result<> CaptureSession::Shared::send(Recording& recording, std::uint8_t channel) {
+  LinearResampler resampler(recording.rate);
   std::vector<std::int16_t> pending;
-  auto recording = microphone.failed.endingWith(stopping);
+  auto heard = recording.failed.endingWith(stopping);
   while (!stopping.ended()) {
-    auto buffer = microphone.buffers->pop(recording.within(longestGap));
-    if (!buffer && !recording.ended()) return fail("the microphone gives no more sound");
+    auto buffer = recording.buffers->pop(heard.within(longestGap));
+    if (!buffer && !heard.ended()) return fail("the microphone gives no more sound");
     if (!buffer) break;
     resampler.resample(*buffer, pending);
     while (pending.size() >= frameSize) {
@@ -131,9 +127,9 @@ Result<> CaptureSession::Shared::pump(Microphone& microphone, std::uint8_t chann
       pending.erase(pending.begin(), pending.begin() + frameSize);
     }
   }
-  if (!stopping.ended()) return fail(microphone.failed.cause());
-  microphone.stream.reset();
-  while (auto buffer = microphone.buffers->poll()) resampler.resample(*buffer, pending);
+  if (!stopping.ended()) return fail(recording.failed.cause());
+  recording.stream.reset();
+  while (auto buffer = recording.buffers->poll()) resampler.resample(*buffer, pending);
   return pending.empty() ? Result<>() : upload->sendAudioFrame(channel, pending);
 }
 

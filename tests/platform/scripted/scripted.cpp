@@ -283,14 +283,14 @@ void ScriptedDesktop::launchAgain(std::vector<std::string> arguments) {
   playTo(loop_, onSecondLaunch_, arguments, std::string("/"));
 }
 
-struct ScriptedDevice::Line {
+struct ScriptedMicrophone::Line {
   std::mutex mutex;  // held while a handler runs, so that none runs once its stream has gone
   bool started = false;
-  std::function<void(const void*, std::size_t)> onSamples;
+  std::function<void(std::span<const float>)> onSamples;
   std::function<void(std::string)> onFailure;
 };
 
-class ScriptedDevice::Stream final : public InputStream {
+class ScriptedMicrophone::Stream final : public InputStream {
  public:
   Stream(std::shared_ptr<Line> line, std::string startFailure)
       : line_(std::move(line)), startFailure_(std::move(startFailure)) {}
@@ -313,39 +313,42 @@ class ScriptedDevice::Stream final : public InputStream {
   std::string startFailure_;
 };
 
-std::shared_ptr<ScriptedDevice::Line> ScriptedDevice::makeLine() { return std::make_shared<Line>(); }
+std::shared_ptr<ScriptedMicrophone::Line> ScriptedMicrophone::makeLine() { return std::make_shared<Line>(); }
 
-Result<InputConfig> ScriptedDevice::defaultInput() const { return config; }
-
-Result<std::unique_ptr<InputStream>> ScriptedDevice::open(const InputConfig&,
-                                                          std::function<void(const void*, std::size_t)> onSamples,
-                                                          std::function<void(std::string)> onFailure) {
-  if (!openFailure.empty()) return pelora::fail("{}", openFailure);
+bool ScriptedMicrophone::play(std::span<const float> samples) {
   std::lock_guard lock(line_->mutex);
-  line_->onSamples = std::move(onSamples);
-  line_->onFailure = std::move(onFailure);
-  return std::make_unique<Stream>(line_, startFailure);
-}
-
-bool ScriptedDevice::play(const void* samples, std::size_t count) {
-  std::lock_guard lock(line_->mutex);
-  if (line_->started) line_->onSamples(samples, count);
+  if (line_->started) line_->onSamples(samples);
   return line_->started;
 }
 
-bool ScriptedDevice::fail(const std::string& reason) {
+bool ScriptedMicrophone::fail(const std::string& reason) {
   std::lock_guard lock(line_->mutex);
   if (line_->started) line_->onFailure(reason);
   return line_->started;
 }
 
-Result<std::vector<std::shared_ptr<AudioDevice>>> ScriptedAudio::devices() {
-  return std::vector<std::shared_ptr<AudioDevice>>(inputs.begin(), inputs.end());
+Result<std::vector<Microphone>> ScriptedAudio::microphones() {
+  std::vector<Microphone> all;
+  for (const auto& input : inputs) all.push_back(input->config);
+  return all;
 }
 
-Result<std::shared_ptr<AudioDevice>> ScriptedAudio::defaultInput() {
+Result<Microphone> ScriptedAudio::defaultMicrophone() {
   if (inputs.empty()) return fail("no input device");
-  return inputs.front();
+  return inputs.front()->config;
+}
+
+Result<std::unique_ptr<InputStream>> ScriptedAudio::open(const Microphone& microphone,
+                                                         std::function<void(std::span<const float>)> onSamples,
+                                                         std::function<void(std::string)> onFailure) {
+  auto found =
+      std::find_if(inputs.begin(), inputs.end(), [&](auto& each) { return each->config.name == microphone.name; });
+  auto& [config, openFailure, startFailure, line] = **found;
+  if (!openFailure.empty()) return fail("{}", openFailure);
+  std::lock_guard lock(line->mutex);
+  line->onSamples = std::move(onSamples);
+  line->onFailure = std::move(onFailure);
+  return std::make_unique<ScriptedMicrophone::Stream>(line, startFailure);
 }
 
 }  // namespace pelora::platform

@@ -199,41 +199,37 @@ class ScriptedDesktop final : public Desktop {
   std::function<void(std::vector<std::string>)> onOpenURLs_;
 };
 
-// A device whose samples a test plays. What is set here is set before the program looks at it.
-class ScriptedDevice final : public AudioDevice {
+// A microphone whose samples a test plays. What is set here is set before the program looks at it.
+class ScriptedMicrophone {
  public:
-  explicit ScriptedDevice(std::string name) : name_(std::move(name)) {}
+  explicit ScriptedMicrophone(std::string name) : config{std::move(name), 48000, 1} {}
 
-  Result<std::string> name() const override { return name_; }
-  bool offersInput() const override { return config.channels > 0; }
-  Result<InputConfig> defaultInput() const override;
-  Result<std::unique_ptr<InputStream>> open(const InputConfig& config,
-                                            std::function<void(const void*, std::size_t)> onSamples,
-                                            std::function<void(std::string)> onFailure) override;
-
-  InputConfig config{.rate = 48000, .channels = 1, .format = SampleFormat::f32, .formatName = "F32"};
+  Microphone config;
   std::string openFailure, startFailure;
 
   // Played. False when nobody records.
-  bool play(const void* samples, std::size_t count);
+  bool play(std::span<const float> samples);
   bool fail(const std::string& reason);
 
  private:
+  friend class ScriptedAudio;
   struct Line;
   class Stream;
 
-  const std::string name_;
   const std::shared_ptr<Line> line_ = makeLine();
   static std::shared_ptr<Line> makeLine();
 };
 
 class ScriptedAudio final : public Audio {
  public:
-  Result<std::vector<std::shared_ptr<AudioDevice>>> devices() override;
-  Result<std::shared_ptr<AudioDevice>> defaultInput() override;
+  Result<std::vector<Microphone>> microphones() override;
+  Result<Microphone> defaultMicrophone() override;
+  Result<std::unique_ptr<InputStream>> open(const Microphone& microphone,
+                                            std::function<void(std::span<const float>)> onSamples,
+                                            std::function<void(std::string)> onFailure) override;
 
   // The first one is the default. Set before the program looks.
-  std::vector<std::shared_ptr<ScriptedDevice>> inputs;
+  std::vector<std::shared_ptr<ScriptedMicrophone>> inputs;
 };
 
 struct ScriptedPlatform {
