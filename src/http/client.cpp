@@ -408,15 +408,6 @@ Result<ClientResponse> converse(const Context& context, const ClientRequest& req
   }
 }
 
-// Keeps a whole body.
-auto collectInto(std::string& body, std::size_t longest) {
-  return [&body, longest](std::string_view bytes) -> Result<> {
-    if (bytes.size() > longest - body.size()) return fail(errors::tooLarge, "answer longer than {} bytes", longest);
-    body += bytes;
-    return {};
-  };
-}
-
 }  // namespace
 
 Failure enough() { return fail(noMoreNeeded, "no more needed"); }
@@ -425,7 +416,12 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
   // A part of a file, or of what somebody else shall decode, must come as it is.
   bool decoded = !request.headers.has("Range") && !request.headers.has("Accept-Encoding");
   std::string body;
-  auto collect = collectInto(body, request.longestBody);
+  auto collect = [&](std::string_view bytes) -> Result<> {
+    const auto longest = request.longestBody;
+    if (bytes.size() > longest - body.size()) return fail(errors::tooLarge, "answer longer than {} bytes", longest);
+    body += bytes;
+    return {};
+  };
   auto answer = TRY(converse(context, request, {.head = {}, .piece = collect, .decoded = decoded}));
   answer.body = std::move(body);
   return answer;
@@ -435,21 +431,6 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece) {
   return converse(context, request, {.head = head, .piece = piece});
-}
-
-Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
-                             const std::function<Result<>(std::string_view bytes)>& piece) {
-  bool succeeded = false;
-  auto head = [&](const ClientResponse& answer) {
-    succeeded = answer.succeeded();
-    return Result<>();
-  };
-  std::string body;
-  auto collect = collectInto(body, request.longestBody);
-  auto take = [&](std::string_view bytes) { return succeeded ? piece(bytes) : collect(bytes); };
-  auto answer = TRY(fetch(context, request, head, take));
-  answer.body = std::move(body);
-  return answer;
 }
 
 }  // namespace pelora::http

@@ -54,10 +54,6 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece);
 
-// `piece` gets only the body of a success; that of any other answer is collected.
-Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
-                             const std::function<Result<>(std::string_view bytes)>& piece);
-
 // What `head` and `piece` return when they need no more: the exchange ends there, and is a success.
 Failure enough();
 

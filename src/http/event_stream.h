@@ -22,7 +22,7 @@ struct ServerEvent {
 //     if (event.data == "[DONE]") return http::enough();
 //     ...
 //   };
-//   auto answer = TRY(http::fetch(context, request, http::eachEvent(handle)));
+//   auto answer = TRY(http::fetch(context, request, head, http::eachEvent(handle)));
 std::function<Result<>(std::string_view bytes)> eachEvent(std::function<Result<>(const ServerEvent& event)> handle,
                                                           std::size_t longest = 2 << 20);
 

@@ -167,10 +167,8 @@ TEST(Client, AnErrorOfTheCallerEndsTheExchange) {
 
 TEST(Client, ReadsAnEventStreamForAsLongAsItsReaderWants) {
   Peer peer([](const Context& context, SocketStream& line) {
-    bool refused = readUntil(context, line, "\r\n\r\n").starts_with("GET /refused");
-    constexpr std::string_view body = "data: a\n\ndata: [DONE]\n\n";
-    (void)line.write(
-        context, refused ? answer("503 Service Unavailable", "busy") : fmt::format("HTTP/1.1 200 OK\r\n\r\n{}", body));
+    readUntil(context, line, "\r\n\r\n");
+    (void)line.write(context, "HTTP/1.1 200 OK\r\n\r\ndata: a\n\ndata: [DONE]\n\n");
     (void)context.sleep(1h);
   });
   std::vector<std::string> seen;
@@ -179,13 +177,9 @@ TEST(Client, ReadsAnEventStreamForAsLongAsItsReaderWants) {
     seen.push_back(event.data);
     return {};
   });
-  auto reply = fetch(Context(), {.url = peer.url()}, untilDone);
+  auto reply = fetch(Context(), {.url = peer.url()}, {}, untilDone);
   ASSERT_TRUE(reply) << reply.error().text();
   EXPECT_THAT(seen, ElementsAre("a"));
-  reply = fetch(Context(), {.url = peer.url("/refused")}, untilDone);
-  ASSERT_TRUE(reply) << reply.error().text();
-  EXPECT_FALSE(reply->succeeded());
-  EXPECT_EQ(reply->body, "busy");
 }
 
 TEST(Client, FollowsRedirectsWhenAsked) {
