@@ -5,7 +5,6 @@
 #include "platform/audio.h"
 #include "platform/desktop.h"
 #include "platform/dialogs.h"
-#include "platform/leftovers.h"
 #include "platform/loop.h"
 #include "platform/menus.h"
 #include "platform/pages.h"

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "fakes/another_user.h"
+#include "fakes/patience.h"
 #include "home.h"
 #include "http/replies.h"
 #include "http/routes.h"
@@ -138,6 +139,15 @@ TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
   running->stop();
   EXPECT_EQ(bridge.asked, "POST /internal/shutdown Bearer secret {}");
   EXPECT_EQ(files::read(home.path() / "work"), "finished\n");
+}
+
+TEST_F(Supervised, EndsABridgeThatHasOutlivedItsProgram) {
+  Command command{.program = "sleep", .arguments = {"1000"}, .environment = Environment::ofThisProcess()};
+  command.environment->set("PELORA_BRIDGE_ENDS_WITH_INPUT", "of " + home.path().string());
+  auto left = Child::start(command, {});
+  ASSERT_TRUE(left);
+  begin("echo $$; exec sleep 1000\n");
+  EXPECT_EQ((*left)->wait(fakes::patience())->text(), "signal: terminated");
 }
 
 TEST_F(Supervised, KillsABridgeThatDoesNotEndByItself) {

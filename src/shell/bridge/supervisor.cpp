@@ -3,8 +3,8 @@
 #include <signal.h>
 
 #include "base/product_settings.h"
+#include "base/stray_processes.h"
 #include "http/sockets.h"
-#include "platform/leftovers.h"
 #include "shell/bridge/client.h"
 #include "shell/log.h"
 
@@ -20,6 +20,11 @@ constexpr auto properRun = 30s;
 // A bridge that has closed its port may still have an answer to finish.
 constexpr auto lastWork = 10s;
 
+// A bridge with this variable ends with its input, which the Child holds until this process ends. The value tells whose
+// it is, so that the next run can end one that is still there.
+constexpr auto ownerVariable = "PELORA_BRIDGE_ENDS_WITH_INPUT";
+std::string ownerOf(const platform::Folders& folders) { return "of " + folders.appData; }
+
 // Folders of what is shipped with the program, under the names by which the bridge finds them.
 Environment bridgeEnvironment(const platform::Folders& folders) {
   auto below = [](const std::string& folder, std::string_view path) {
@@ -34,22 +39,12 @@ Environment bridgeEnvironment(const platform::Folders& folders) {
   environment.set("PELORA_CLAUDE_CLI_CACHE_DIR", below(folders.appData, "claude-cli"));
   environment.set("PELORA_TOOLS_DIR", below(folders.resources, fmt::format("tools/host/{}", target)));
   environment.set("PELORA_WSL_TOOLS_DIR", "");
-  environment.set("PELORA_BRIDGE_ENDS_WITH_INPUT", "1");  // the Child holds that until this process ends
+  environment.set(ownerVariable, ownerOf(folders));
   return environment;
 }
 
 std::string bridgeProgram(const platform::Folders& folders) {
   return fs::path(folders.executableFolder) / product::bridgeName;
-}
-
-// Bridges of an earlier run of this program that was killed, and model servers of a bridge that was.
-void endLeftBehind(const Context& context, const platform::Folders& folders) {
-  std::vector<platform::Leftover> leftovers = {
-      {.path = bridgeProgram(folders), .name = "", .arguments = {"--mode", "daemon"}}};
-  if (!folders.resources.empty()) {
-    leftovers.push_back({.path = fs::path(folders.resources) / "llama", .name = "llama-server", .arguments = {}});
-  }
-  platform::endLeftovers(context, leftovers);
 }
 
 // True when the bridge has accepted to end and closed its port.
@@ -83,7 +78,7 @@ void BridgeSupervisor::stop() {
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
   for (unsigned attempt = 0; !wanted.ended();) {
-    endLeftBehind(wanted, desktop_.folders());
+    endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())));
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
       logf("[bridge] {}", sidecar.error().text());
