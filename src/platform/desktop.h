@@ -24,8 +24,6 @@ class Desktop {
   virtual Result<> openFolder(const std::string& path) = 0;
   virtual Result<> notify(const std::string& title, const std::string& body) = 0;
 
-  virtual bool notificationsAllowed() const = 0;
-
   // `arguments` are this start's, the program first. False when the program runs already: the start
   // has been handed over, this one should end with status 0. Else `onSecondLaunch` gets the
   // arguments and folder of each later start.

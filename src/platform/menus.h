@@ -23,11 +23,6 @@ struct MenuEntry {
   std::vector<MenuEntry> entries;
 };
 
-struct TrayClick {
-  enum Button { left, right, middle } button = left;
-  bool released = false, twice = false;
-};
-
 struct TraySpec {
   std::string id, tooltip;
   std::string iconPNG;  // the file's bytes
@@ -41,8 +36,7 @@ class Menus {
   // For the windows with a menu bar, those that are open included.
   virtual Result<> setAppMenu(std::vector<MenuEntry> entries) = 0;
 
-  // Where the desktop reports no clicks, each opens the menu.
-  virtual Result<> addTray(TraySpec spec, std::function<void(TrayClick)> onClick) = 0;
+  virtual Result<> addTray(TraySpec spec) = 0;                             // a click on the icon opens its menu
   virtual void onAction(std::function<void(std::string id)> handler) = 0;  // app menu and tray menu
 
   // Works whatever program has the focus. `pressed` is false when the keys are let go.

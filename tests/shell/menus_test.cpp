@@ -1,6 +1,6 @@
 #include "shell/window/menus.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "base/text.h"
 #include "shell/running_shell.h"
@@ -10,8 +10,6 @@ namespace {
 
 using platform::MenuEntry;
 using platform::Role;
-using platform::TrayClick;
-using testing::ElementsAre;
 
 // "File(file_new_doc:New document:CmdOrCtrl+N -- #0:Quit Pelora)"
 std::string outline(const std::vector<MenuEntry>& entries) {
@@ -85,18 +83,6 @@ TEST(Menus, SayWhenTheDiagnosticsCannotBeOpened) {
   EXPECT_EQ(running.desktop.record.await("ask"),
             "ask Diagnostics unavailable: Pelora could not open the diagnostics folder. Please try again or contact "
             "support. [OK]");
-}
-
-TEST(Tray, ShowsTheWindowOnALeftClickAlone) {
-  RunningShell running;
-  running.desktop.record.take();
-  for (TrayClick click : {TrayClick{TrayClick::left, false}, TrayClick{TrayClick::right, true},
-                          TrayClick{TrayClick::middle, true}, TrayClick{TrayClick::left, true, true}}) {
-    running.desktop.menus.clickTray(click);
-  }
-  EXPECT_THAT(running.desktop.record.take(), ElementsAre());
-  running.desktop.menus.clickTray({TrayClick::left, true});
-  EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main", "unminimize main", "focus main"));
 }
 
 }  // namespace

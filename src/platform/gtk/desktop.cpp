@@ -1,7 +1,6 @@
 #include "platform/gtk/desktop.h"
 
 #include "base/process.h"
-#include "platform/gtk/focus.h"
 #include "platform/gtk/notifications.h"
 #include "platform/posix/install_update.h"
 #include "platform/posix/start.h"
@@ -48,7 +47,7 @@ bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
     loop_.post([=, this]() mutable {
       if (loop_.leaving()) return;
       taken();
-      setActivation(start.activation);
+      windows_.setActivation(start.activation);
       auto urls = posix::takeOpenedURLs(start.arguments);
       urls.empty() ? onSecondLaunch(start.arguments, start.folder) : openURLs(std::move(urls));
     });

@@ -3,21 +3,20 @@
 #include <memory>
 
 #include "platform/desktop.h"
-#include "platform/gtk/loop.h"
+#include "platform/gtk/windows.h"
 #include "platform/posix/first_instance.h"
 
 namespace pelora::platform::gtk {
 
 class Desktop final : public platform::Desktop {
  public:
-  Desktop(Loop& loop, Folders folders, std::string name)
-      : loop_(loop), folders_(std::move(folders)), name_(std::move(name)) {}
+  Desktop(Loop& loop, Windows& windows, Folders folders, std::string name)
+      : loop_(loop), windows_(windows), folders_(std::move(folders)), name_(std::move(name)) {}
 
   Folders folders() const override { return folders_; }
   Result<> openLink(const std::string& url) override;
   Result<> openFolder(const std::string& path) override;
   Result<> notify(const std::string& title, const std::string& body) override;
-  bool notificationsAllowed() const override { return true; }
   bool claimFirstInstance(std::vector<std::string> arguments,
                           std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string> urls)> handler) override;
@@ -27,6 +26,7 @@ class Desktop final : public platform::Desktop {
   void openURLs(std::vector<std::string> urls);
 
   Loop& loop_;
+  Windows& windows_;
   const Folders folders_;
   const std::string name_;
   std::unique_ptr<posix::FirstInstance> instance_;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/gtk/accelerators.h"
+#include "base/text.h"
 #include "platform/gtk/objects.h"
 
 namespace pelora::platform::gtk {
@@ -51,6 +51,16 @@ void showAbout(GtkWindow* frame, const AboutInfo& about) {
 }
 
 }  // namespace
+
+Keys toKeys(std::string_view accelerator) {
+  std::string name(accelerator);  // "<Control><Shift>N" for GTK
+  for (auto [from, to] : {std::pair{"CmdOrCtrl+", "<Control>"}, {"Shift+", "<Shift>"}, {"Alt+", "<Alt>"}}) {
+    name = text::replaceAll(std::move(name), from, to);
+  }
+  Keys keys;
+  ::gtk_accelerator_parse(name.c_str(), &keys.key, &keys.modifiers);
+  return keys;
+}
 
 Result<> Menus::setAppMenu(std::vector<MenuEntry> entries) {
   appMenu_ = std::move(entries);

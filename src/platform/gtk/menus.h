@@ -9,10 +9,18 @@
 
 namespace pelora::platform::gtk {
 
+struct Keys {
+  guint key = 0;  // 0: none
+  GdkModifierType modifiers{};
+};
+
+// Reads "CmdOrCtrl+Shift+N".
+Keys toKeys(std::string_view accelerator);
+
 class Menus final : public platform::Menus {
  public:
   Result<> setAppMenu(std::vector<MenuEntry> entries) override;
-  Result<> addTray(TraySpec spec, std::function<void(TrayClick)> onClick) override;
+  Result<> addTray(TraySpec spec) override;
   void onAction(std::function<void(std::string id)> handler) override { onAction_ = std::move(handler); }
   Result<> registerShortcut(std::string accelerator, std::function<void(bool pressed)> handler) override;
 

@@ -19,7 +19,7 @@ struct Backend {
       : pages(loop, folders.appData + "/web-view"),
         windows(loop, pages, menus, identity.iconPNG),
         dialogs(loop, windows),
-        desktop(loop, folders, identity.name) {
+        desktop(loop, windows, folders, identity.name) {
     loop.onLeaving([this] { return windows.closeAll(); });
   }
 

@@ -2,7 +2,6 @@
 #include <gdk/gdkx.h>
 #include <keybinder.h>
 
-#include "platform/gtk/accelerators.h"
 #include "platform/gtk/menus.h"
 #include "platform/gtk/objects.h"
 

@@ -18,7 +18,7 @@ Result<fs::path> writeIcon(const TraySpec& spec) {
 
 }  // namespace
 
-Result<> Menus::addTray(TraySpec spec, std::function<void(TrayClick)>) {
+Result<> Menus::addTray(TraySpec spec) {
   auto icon = TRY_IN("tray icon", writeIcon(spec));
   auto* indicator = ::app_indicator_new(spec.id.c_str(), icon.c_str(), APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
   auto* menu = ::gtk_menu_new();

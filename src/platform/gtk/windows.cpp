@@ -6,7 +6,6 @@
 
 #include "platform/gtk/appearance.h"
 #include "platform/gtk/early_keys.h"
-#include "platform/gtk/focus.h"
 #include "platform/gtk/objects.h"
 
 namespace pelora::platform::gtk {
@@ -92,20 +91,6 @@ void setIcon(const std::string& png) {
     ::gtk_window_set_default_icon(::gdk_pixbuf_loader_get_pixbuf(loader));
 }
 
-// Desktops keep programs from taking the focus unasked. Here it is always the user who has asked, but
-// through the tray, a shortcut or a second start, which no window's event tells of. So the window itself says
-// when that was; some window managers give a new one the focus only when it asks for that, too.
-void bringForward(GtkWindow* frame) {
-  if (auto activation = takeActivation(); !activation.empty()) ::gtk_window_set_startup_id(frame, activation.c_str());
-  ::gtk_widget_realize(GTK_WIDGET(frame));
-  auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
-  if (!GDK_IS_X11_WINDOW(surface)) return ::gtk_window_present(frame);
-  auto now = ::gdk_x11_get_server_time(surface);
-  ::gdk_x11_window_set_user_time(surface, now);
-  ::gtk_window_present_with_time(frame, now);
-  ::gdk_window_focus(surface, now);
-}
-
 Rect toRect(const GdkRectangle& area) {
   return {double(area.x), double(area.y), double(area.width), double(area.height)};
 }
@@ -139,6 +124,20 @@ Result<> Windows::create(const WindowSpec& spec) {
   bringForward(frame);
   ::gtk_widget_grab_focus(GTK_WIDGET(page));
   return {};
+}
+
+// Desktops keep programs from taking the focus unasked. Here it is always the user who has asked, but
+// through the tray, a shortcut or a second start, which no window's event tells of. So the window itself says
+// when that was; some window managers give a new one the focus only when it asks for that, too.
+void Windows::bringForward(GtkWindow* frame) {
+  if (!activation_.empty()) ::gtk_window_set_startup_id(frame, std::exchange(activation_, {}).c_str());
+  ::gtk_widget_realize(GTK_WIDGET(frame));
+  auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
+  if (!GDK_IS_X11_WINDOW(surface)) return ::gtk_window_present(frame);
+  auto now = ::gdk_x11_get_server_time(surface);
+  ::gdk_x11_window_set_user_time(surface, now);
+  ::gtk_window_present_with_time(frame, now);
+  ::gdk_window_focus(surface, now);
 }
 
 void Windows::watch(const std::string& label, Window window) {

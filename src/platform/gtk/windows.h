@@ -35,6 +35,10 @@ class Windows final : public platform::Windows {
   // The window that the user has before them, for a dialog to stand on. Null when there is none.
   GtkWindow* front() const;
 
+  // The sign that a second start has got from the desktop: the user wants to see the program. The next window that is
+  // brought to the front shows it.
+  void setActivation(std::string activation) { activation_ = std::move(activation); }
+
   // Asks every page to go, as if the user had closed its window. False when there is none.
   bool closeAll();
 
@@ -45,12 +49,14 @@ class Windows final : public platform::Windows {
   };
   Result<Window> find(std::string_view label) const;
   void watch(const std::string& label, Window window);
+  void bringForward(GtkWindow* frame);
 
   Loop& loop_;
   Pages& pages_;
   Menus& menus_;
   const std::string iconPNG_;
   std::map<std::string, Window, std::less<>> windows_;
+  std::string activation_;
 };
 
 }  // namespace pelora::platform::gtk

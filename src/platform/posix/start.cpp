@@ -1,7 +1,6 @@
 #include "platform/posix/start.h"
 
 #include <linux/close_range.h>
-#include <pwd.h>
 #include <signal.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -10,29 +9,16 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/files.h"
-#include "base/process.h"
+#include "base/product_settings.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::platform::posix {
 
-namespace {
-
-std::string homeFolder() {
-  auto home = environmentVariable("HOME");
-  if (!home.empty()) return home;
-  auto* user = ::getpwuid(::geteuid());
-  return user && user->pw_dir ? user->pw_dir : "";
-}
-
-}  // namespace
-
 Folders foldersOf(const std::string& identifier) {
   Folders folders;
-  folders.home = homeFolder();
-  if (!folders.home.empty()) folders.appData = fs::path(folders.home) / "Library" / "Application Support" / identifier;
-
+  folders.home = product::homeFolder();
+  folders.appData = fs::path(folders.home) / "Library" / "Application Support" / identifier;
   if (auto executable = files::ownProgram(); !executable.empty()) {
     folders.executable = executable;
     folders.executableFolder = executable.parent_path();

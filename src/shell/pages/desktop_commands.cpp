@@ -131,9 +131,7 @@ Rows eventRows() {
   };
 }
 
-std::string permission(const Program& program) {
-  return program.platform.desktop.notificationsAllowed() ? "granted" : "denied";
-}
+std::string granted(const Program&) { return "granted"; }
 
 Result<std::string> notify(const Program& program, const Call& call) {
   auto title = TRY(call.text("title"));
@@ -143,14 +141,10 @@ Result<std::string> notify(const Program& program, const Call& call) {
 
 Rows notificationRows() {
   return {
-      {"check_permissions", answer(permission)},
-      {"get_active", answer(noList)},
-      {"get_pending", answer(noList)},
-      {"is_permission_granted", answer([](const Program& program) { return permission(program) == "granted"; })},
-      {"list_channels", answer(noList)},
-      {"notify", notify, Runs::asTask},  // the desktop may take its time
-      {"permission_state", answer(permission)},
-      {"request_permission", answer(permission)},
+      {"check_permissions", answer(granted)}, {"get_active", answer(noList)},
+      {"get_pending", answer(noList)},        {"is_permission_granted", answer(yes)},
+      {"list_channels", answer(noList)},      {"notify", notify, Runs::asTask},  // the desktop may take its time
+      {"permission_state", answer(granted)},  {"request_permission", answer(granted)},
       {"show", notify, Runs::asTask},
   };
 }

@@ -95,12 +95,8 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
     if (auto action = actions.find(id); action != actions.end()) action->second();
   });
   TRY(platform.menus.setAppMenu(appMenu(settings)));
-  platform::TraySpec tray{
-      .id = "main", .tooltip = "Pelora", .iconPNG = std::string(embedded::icon), .menu = trayMenu()};
-  TRY(platform.menus.addTray(std::move(tray), [&](platform::TrayClick click) {
-    if (click.button == platform::TrayClick::left && click.released && !click.twice) showMainWindow(platform.windows);
-  }));
-  return {};
+  return platform.menus.addTray(
+      {.id = "main", .tooltip = "Pelora", .iconPNG = std::string(embedded::icon), .menu = trayMenu()});
 }
 
 }  // namespace pelora::shell

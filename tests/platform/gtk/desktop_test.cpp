@@ -94,7 +94,7 @@ TEST(Tray, ItsMenuReachesTheProgram) {
   MenuEntry show, sync;
   show.id = "tray_show", show.label = "Show Pelora";
   sync.id = "tray_sync", sync.label = "Sync now";
-  auto added = onMain([&] { return program().platform.menus.addTray({"main", "Pelora", "PNG", {show, sync}}, {}); });
+  auto added = onMain([&] { return program().platform.menus.addTray({"main", "Pelora", "PNG", {show, sync}}); });
   ASSERT_TRUE(added) << added.error().text();
   auto icon = desktop.trayIcons.pop(limit);
   ASSERT_TRUE(icon);

@@ -176,10 +176,9 @@ Result<> ScriptedMenus::setAppMenu(std::vector<MenuEntry> entries) {
   return {};
 }
 
-Result<> ScriptedMenus::addTray(TraySpec spec, std::function<void(TrayClick)> onClick) {
+Result<> ScriptedMenus::addTray(TraySpec spec) {
   TRY(record_.addCall("add tray " + spec.id));
   tray_ = std::move(spec);
-  onTrayClick_ = std::move(onClick);
   return {};
 }
 
@@ -192,8 +191,6 @@ Result<> ScriptedMenus::registerShortcut(std::string accelerator, std::function<
 void ScriptedMenus::choose(const std::string& id) {
   if (contains(appMenu(), id) || contains(tray().menu, id)) playTo(loop_, onAction_, id);
 }
-
-void ScriptedMenus::clickTray(TrayClick click) { playTo(loop_, onTrayClick_, click); }
 
 void ScriptedMenus::press(const std::string& accelerator, bool pressed) {
   playTo(loop_, shortcuts_.at(accelerator), pressed);

@@ -113,13 +113,12 @@ class ScriptedMenus final : public Menus {
   ScriptedMenus(ScriptedLoop& loop, Record& record) : loop_(loop), record_(record) {}
 
   Result<> setAppMenu(std::vector<MenuEntry> entries) override;
-  Result<> addTray(TraySpec spec, std::function<void(TrayClick)> onClick) override;
+  Result<> addTray(TraySpec spec) override;
   void onAction(std::function<void(std::string)> handler) override { onAction_ = std::move(handler); }
   Result<> registerShortcut(std::string accelerator, std::function<void(bool)> handler) override;
 
   // Played. A choice of an entry that is in no menu, or before anybody listens, does nothing.
   void choose(const std::string& id);
-  void clickTray(TrayClick click);
   void press(const std::string& accelerator, bool pressed = true);
 
   std::vector<MenuEntry> appMenu();
@@ -130,7 +129,6 @@ class ScriptedMenus final : public Menus {
   Record& record_;
   std::vector<MenuEntry> appMenu_;
   TraySpec tray_;
-  std::function<void(TrayClick)> onTrayClick_;
   std::function<void(std::string)> onAction_;
   std::map<std::string, std::function<void(bool)>> shortcuts_;
 };
@@ -175,7 +173,6 @@ class ScriptedDesktop final : public Desktop {
   Result<> openLink(const std::string& url) override { return record_.addCall("open link " + url); }
   Result<> openFolder(const std::string& path) override { return record_.addCall("open folder " + path); }
   Result<> notify(const std::string& title, const std::string& body) override;
-  bool notificationsAllowed() const override { return true; }
   bool claimFirstInstance(std::vector<std::string> arguments,
                           std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string>)> handler) override;
