@@ -10,6 +10,7 @@
 #include "http/replies.h"
 #include "http/server.h"
 #include "studio/toolchain/doctor.h"
+#include "studio/toolchain/tool_locator.h"
 #include "studio/toolchain/toolchain_routes.h"
 #include "studio/workspace/workspaces.h"
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "base/json_object.h"
+#include "http/replies.h"
+#include "studio/toolchain/tool_locator.h"
 #include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
@@ -61,19 +64,19 @@ VideoDoctorCheck videoDiskCheck(std::uint64_t freeBytes) {
   return check;
 }
 
-VideoDoctorReport examineVideoSetup(const Context& context, const Config& config) {
+void handleVideoStudioDoctor(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+  const auto config = bridge.config();
   const auto root = videoWorkspaceRoot();
-  VideoDoctorReport report{.root = root, .freeBytes = files::freeDiskBytesAt(root), .checks = {}};
-  report.checks = {rootCheck(root), videoDiskCheck(report.freeBytes)};
+  const auto freeBytes = files::freeDiskBytesAt(root);
+  std::vector<VideoDoctorCheck> checks = {rootCheck(root), videoDiskCheck(freeBytes)};
   for (const auto& tool : videoTools()) {
-    auto found = resolveVideoTool(config, tool.key);
+    auto found = resolveVideoTool(*config, tool.key);
     // One that can't be installed here matters only when somebody has it.
     if (!found && !tool.isOfferedFor(videoToolsPlatformKey())) continue;
-    report.checks.push_back(videoToolCheck(context, tool, found));
+    checks.push_back(videoToolCheck(request.context, tool, found));
   }
-  report.ok =
-      std::none_of(report.checks.begin(), report.checks.end(), [](auto& each) { return each.status == "fail"; });
-  return report;
+  bool ok = std::none_of(checks.begin(), checks.end(), [](auto& each) { return each.status == "fail"; });
+  http::writeJSON(reply, 200, json::object("ok", ok, "root", root.string(), "freeBytes", freeBytes, "checks", checks));
 }
 
 }  // namespace pelora::studio

@@ -4,10 +4,9 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <vector>
 
-#include "bridge/configuration.h"
-#include "studio/toolchain/tool_locator.h"
+#include "bridge/bridge.h"
+#include "http/message.h"
 
 // Whether this machine is ready for video work.
 namespace pelora::studio {
@@ -26,21 +25,8 @@ struct VideoDoctorCheck {
   }
 };
 
-struct VideoDoctorReport {
-  bool ok = true;    // nothing has failed
-  std::string root;  // of all projects' folders
-  std::uint64_t freeBytes = 0;
-  std::vector<VideoDoctorCheck> checks;
-
-  void members(auto&& json) {
-    json("ok", ok);
-    json("root", root);
-    json("freeBytes", freeBytes);
-    json("checks", checks);
-  }
-};
-
-VideoDoctorReport examineVideoSetup(const Context& context, const Config& config);
+// All checks, for the page that sets the video tools up.
+void handleVideoStudioDoctor(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);
 
 VideoDoctorCheck videoDiskCheck(std::uint64_t freeBytes);
 

@@ -109,12 +109,12 @@ const fs::path& mainProgram(const std::vector<VideoToolTarget>& targets, std::st
 
 }  // namespace
 
-Result<> installVideoTool(const Context& context, const fs::path& tools, const VideoToolsManifestTool& tool,
+Result<> installVideoTool(const Context& context, const Config& config, const VideoToolsManifestTool& tool,
                           const VideoToolsPlatform& platform, const ReportVideoToolProgress& report) {
   if (platform.url.empty() || platform.sha256.empty()) return fail("install: platform entry missing url or sha256");
   auto extract = videoToolExtractor(platform.archive);
   if (!extract) return fail("install: unsupported archive type {}", text::quote(platform.archive));
-  const auto folder = tools / tool.key, downloads = tools / ".downloads";
+  const auto tools = videoToolsDir(config), folder = tools / tool.key, downloads = tools / ".downloads";
   const auto targets = TRY(targetsOf(platform, tool.key, folder));
   TRY_IN("create tool dir", files::makeFolders(folder, 0755));
   TRY_IN("create downloads dir", files::makeFolders(downloads, 0755));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json_object.h"
 #include "base/keyed_turns.h"
 #include "http/origins.h"
 #include "http/replies.h"
@@ -44,20 +45,6 @@ struct VideoToolListItem {
   }
 };
 
-struct VideoToolsReply {
-  std::vector<VideoToolListItem> tools;
-  std::vector<VideoEnvListItem> environments;
-  std::string_view platform = videoToolsPlatformKey();
-  std::string manifestError = {};
-
-  void members(auto&& json) {
-    json("tools", tools);
-    json("environments", environments);
-    json("platform", platform);
-    json("manifestError", manifestError, json::OmitEmpty);
-  }
-};
-
 // Null when there is none for this machine.
 template <class Entry>
 auto platformOf(const Entry& entry) {
@@ -97,21 +84,20 @@ void fillVideoToolLocalState(const Context& context, const Config& config, Video
 
 void handleVideoToolsList(Request& request, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
-  VideoToolsReply list;
-  if (auto manifest = fetchVideoToolsManifest(request.context, config->videoToolManifestURL)) {
-    for (const auto& tool : manifest->tools) list.tools.push_back(itemOf(tool));
-    for (const auto& each : manifest->environments) list.environments.push_back(videoEnvListItem(*config, each));
+  std::vector<VideoToolListItem> tools;
+  std::vector<VideoEnvListItem> environments;
+  auto manifest = fetchVideoToolsManifest(request.context, config->videoToolManifestURL);
+  if (manifest) {
+    for (const auto& tool : manifest->tools) tools.push_back(itemOf(tool));
+    for (const auto& each : manifest->environments) environments.push_back(videoEnvListItem(*config, each));
   } else {
-    for (const auto& tool : videoTools()) list.tools.push_back(itemOf(tool));
-    list.environments = videoEnvInstalledItems(*config);
-    list.manifestError = manifest.error().text();
+    for (const auto& tool : videoTools()) tools.push_back(itemOf(tool));
+    environments = videoEnvInstalledItems(*config);
   }
-  for (auto& item : list.tools) fillVideoToolLocalState(request.context, *config, item);
-  http::writeJSON(reply, 200, list);
-}
-
-void handleVideoStudioDoctor(Request& request, ResponseWriter& reply, Bridge& bridge) {
-  http::writeJSON(reply, 200, examineVideoSetup(request.context, *bridge.config()));
+  for (auto& item : tools) fillVideoToolLocalState(request.context, *config, item);
+  http::writeJSON(reply, 200,
+                  json::object("tools", tools, "environments", environments, "platform", videoToolsPlatformKey(),
+                               "manifestError", manifest ? "" : manifest.error().text(), json::OmitEmpty));
 }
 
 struct InstallRequest {
@@ -120,53 +106,10 @@ struct InstallRequest {
   void members(auto&& json) { json("key", key); }
 };
 
-using Turn = KeyedTurns<std::string>::Turn;
-
-// Things of a kind that can be installed, and whose turn it is for each of them.
+// What a request wants installed. None when the request has been answered.
 template <class Entry>
-class Installs {
- public:
-  using Install = std::function<Result<>(const Context& context, const Config& config, const Entry& entry,
-                                         const ReportVideoToolProgress& report)>;
-
-  Installs(Bridge& bridge, std::string_view kind, std::vector<Entry> VideoToolsManifest::*entries, Install install)
-      : bridge_(bridge), kind_(kind), entries_(entries), install_(std::move(install)) {}
-
-  // Tells how far it has come, as events without a name. The last one is "done" or "error".
-  void handle(Request& request, ResponseWriter& reply);
-
- private:
-  std::optional<Entry> find(const Request& request, ResponseWriter& reply, const Config& config) const;
-  Result<Turn> takeTurn(const Context& context, const std::string& key);
-
-  Bridge& bridge_;
-  const std::string_view kind_;
-  std::vector<Entry> VideoToolsManifest::*const entries_;
-  const Install install_;
-
-  KeyedTurns<std::string> turns_;
-  std::mutex mutex_;
-  std::map<std::string, Context> last_;  // of the request whose turn it is or was, by key
-};
-
-template <class Entry>
-void Installs<Entry>::handle(Request& request, ResponseWriter& reply) {
-  auto config = bridge_.config();
-  auto entry = find(request, reply, *config);
-  if (!entry) return;
-  auto turn = takeTurn(request.context, entry->key);
-  if (!turn) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
-
-  http::startEventStream(reply);
-  auto report = [&](const VideoToolProgress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };
-  auto installed = install_(request.context, *config, *entry, report);
-  if (!installed) report({.file = entry->key, .phase = "error", .error = installed.error().text()});
-}
-
-// None when the request has been answered.
-template <class Entry>
-std::optional<Entry> Installs<Entry>::find(const Request& request, ResponseWriter& reply, const Config& config) const {
+std::optional<Entry> findWanted(const Request& request, ResponseWriter& reply, const Config& config,
+                                std::string_view kind, std::vector<Entry> VideoToolsManifest::*entries) {
   auto refuse = [&](int status, std::string_view text) {
     http::writeError(reply, status, text);
     return std::nullopt;
@@ -178,22 +121,33 @@ std::optional<Entry> Installs<Entry>::find(const Request& request, ResponseWrite
   if (videoToolsDir(config).empty()) return refuse(500, "no data directory configured");
   auto manifest = fetchVideoToolsManifest(request.context, config.videoToolManifestURL);
   if (!manifest) return refuse(502, "fetch manifest: " + manifest.error().text());
-  const auto& entries = (*manifest).*entries_;
-  auto entry = std::find_if(entries.begin(), entries.end(), [&](const auto& each) { return each.key == key; });
-  if (entry == entries.end()) return refuse(404, fmt::format("{} not in manifest: {}", kind_, key));
+  const auto& known = (*manifest).*entries;
+  auto entry = std::find_if(known.begin(), known.end(), [&](const auto& each) { return each.key == key; });
+  if (entry == known.end()) return refuse(404, fmt::format("{} not in manifest: {}", kind, key));
   if (!platformOf(*entry)) return refuse(400, fmt::format("no build of {} for this platform", key));
   return *entry;
 }
 
+// Installs what a request wants, and tells how far it has come by events without a name. The last one is "done" or
+// "error".
 template <class Entry>
-Result<Turn> Installs<Entry>::takeTurn(const Context& context, const std::string& key) {
-  std::unique_lock lock(mutex_);
-  bool hasLeft = last_[key].ended();  // and its install is about to end
-  lock.unlock();
-  auto turn = TRY(turns_.take(context.within(hasLeft ? 5s : 0s), key));
-  lock.lock();
-  last_[key] = context;
-  return turn;
+http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entry> VideoToolsManifest::*entries,
+                         auto install) {
+  auto turns = std::make_shared<KeyedTurns<std::string>>();
+  return [=, &bridge](Request& request, ResponseWriter& reply) {
+    auto config = bridge.config();
+    auto entry = findWanted(request, reply, *config, kind, entries);
+    if (!entry) return;
+    // An install whose page has left takes a moment to end.
+    auto turn = turns->take(request.context.within(3s), entry->key);
+    if (!turn) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
+    if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
+
+    http::startEventStream(reply);
+    auto report = [&](const VideoToolProgress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };
+    auto installed = install(request.context, *config, *entry, *platformOf(*entry), report);
+    if (!installed) report({.file = entry->key, .phase = "error", .error = installed.error().text()});
+  };
 }
 
 }  // namespace
@@ -204,30 +158,22 @@ void addToolchainRoutes(Room& room, Bridge& bridge,
     room.answer(std::move(path), http::from(http::desktopSetupOriginAllowed, http::RefusalForm::text,
                                             http::only(method, std::move(handler))));
   };
-  auto answerInstall = [&](std::string path, auto installs) {
-    auto handle = [installs](Request& request, ResponseWriter& reply) { installs->handle(request, reply); };
-    answer(std::move(path), "POST", http::until(bridge.shutdownRequested(), handle));
-  };
-  auto look = [&](auto handle) {
+  auto onceSearchPathIsKnown = [&](auto handle) {
     return [&bridge, awaitSearchPath, handle](Request& request, ResponseWriter& reply) {
       if (awaitSearchPath) awaitSearchPath(request.context);
       handle(request, reply, bridge);
     };
   };
-  answer("/video-studio/doctor", "GET", look(handleVideoStudioDoctor));
-  answer("/video-studio/tools", "GET", look(handleVideoToolsList));
+  answer("/video-studio/doctor", "GET", onceSearchPathIsKnown(handleVideoStudioDoctor));
+  answer("/video-studio/tools", "GET", onceSearchPathIsKnown(handleVideoToolsList));
 
-  auto installTool = [](const Context& context, const Config& config, const auto& tool, const auto& report) {
-    return installVideoTool(context, videoToolsDir(config), tool, *platformOf(tool), report);
+  auto answerInstall = [&](std::string path, http::Handler install) {
+    answer(std::move(path), "POST", http::until(bridge.shutdownRequested(), std::move(install)));
   };
-  auto installEnvironment = [](const Context& context, const Config& config, const auto& each, const auto& report) {
-    return installVideoEnvironment(context, config, each, *platformOf(each), report);
-  };
-  answerInstall("/video-studio/tools/install", std::make_shared<Installs<VideoToolsManifestTool>>(
-                                                   bridge, "tool", &VideoToolsManifest::tools, installTool));
+  answerInstall("/video-studio/tools/install",
+                installing(bridge, "tool", &VideoToolsManifest::tools, installVideoTool));
   answerInstall("/video-studio/environments/install",
-                std::make_shared<Installs<VideoToolsEnvironment>>(
-                    bridge, "environment", &VideoToolsManifest::environments, installEnvironment));
+                installing(bridge, "environment", &VideoToolsManifest::environments, installVideoEnvironment));
 }
 
 }  // namespace pelora::studio
