@@ -1,5 +1,6 @@
 #include "shell/bridge/commands.h"
 
+#include "base/json_object.h"
 #include "base/paths.h"
 #include "base/product_settings.h"
 #include "shell/bridge/client.h"
@@ -9,29 +10,6 @@ namespace pelora::shell {
 
 namespace {
 
-struct SignIn {
-  std::string accessToken;
-  std::optional<std::string> apiBase;
-  std::uint32_t tenantID = 0, userID = 0;
-
-  void members(auto&& json) {
-    json("access_token", accessToken);
-    json("api_base", apiBase, json::OmitEmpty);
-    json("tenant_id", tenantID);
-    json("user_id", userID);
-  }
-};
-
-struct RemoteAccess {
-  bool enabled = false;
-  void members(auto&& json) { json("enabled", enabled); }
-};
-
-struct RemoteHost {
-  std::uint32_t hostID = 0;
-  void members(auto&& json) { json("host_id", hostID); }
-};
-
 Result<std::string> getPort(const Call& call) { return json::encode(TRY(findActiveBridgePort(call.context()))); }
 
 Result<std::string> syncNow(const Call& call) {
@@ -40,13 +18,13 @@ Result<std::string> syncNow(const Call& call) {
 }
 
 Result<std::string> pushAuth(const Call& call) {
-  SignIn signIn;
-  signIn.accessToken = TRY(call.text("accessToken"));
-  signIn.tenantID = TRY(call.number("tenantId"));
-  signIn.userID = TRY(call.number("userId"));
-  signIn.apiBase = TRY(call.maybeText("apiBase"));
+  auto token = TRY(call.text("accessToken"));
+  auto tenant = TRY(call.number("tenantId")), user = TRY(call.number("userId"));
+  auto apiBase = TRY(call.maybeText("apiBase"));
   auto port = TRY(findActiveBridgePort(call.context()));
-  return postJSONRaw(call.context(), port, "/auth", json::encode(signIn));
+  return postJSONRaw(call.context(), port, "/auth",
+                     json::encode(json::object("access_token", token, "api_base", apiBase, json::OmitEmpty, "tenant_id",
+                                               tenant, "user_id", user)));
 }
 
 Result<std::string> remoteAccessEnabled(const Call&) {
@@ -64,16 +42,14 @@ Result<std::string> postSignedIn(const Context& context, std::string_view route,
 }
 
 Result<std::string> setRemoteAccess(const Call& call) {
-  RemoteAccess access;
-  access.enabled = TRY(call.flag("enabled"));
-  return postSignedIn(call.context(), "/remote-host/access", json::encode(access));
+  bool isEnabled = TRY(call.flag("enabled"));
+  return postSignedIn(call.context(), "/remote-host/access", json::encode(json::object("enabled", isEnabled)));
 }
 
 Result<std::string> approveRemoteHost(const Call& call) {
-  RemoteHost host;
-  host.hostID = TRY(call.number("hostId"));
-  if (host.hostID == 0) return fail("valid desktop host ID required");
-  return postSignedIn(call.context(), "/remote-host/approve", json::encode(host));
+  auto host = TRY(call.number("hostId"));
+  if (host == 0) return fail("valid desktop host ID required");
+  return postSignedIn(call.context(), "/remote-host/approve", json::encode(json::object("host_id", host)));
 }
 
 Result<std::string> openResource(platform::Desktop& desktop, const Call& call) {

@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/times.h"
@@ -13,6 +14,9 @@ namespace {
 
 constexpr std::string_view cacheFolder = "intermediates/music-cache/";
 constexpr std::size_t longestTrack = 24 << 20;
+constexpr auto showingCards =
+    "The app is showing the user playable cards for these tracks. Do not paste the file paths or re-list the tracks as "
+    "text. Wait for the user to pick one, then use it as the music bed by its previewPath.";
 constexpr std::string_view audioExtensions[] = {".mp3", ".ogg", ".oga", ".m4a", ".wav", ".flac", ".aac"};
 
 // What the service has found.
@@ -69,23 +73,9 @@ struct PlayableTrack {
   }
 };
 
-struct VideoMusicManifest {
-  std::string query;
-  Time generatedAt;
-  std::string source, note;
-  std::vector<PlayableTrack> tracks;
-
-  void members(auto&& json) {
-    json("query", query);
-    json("generatedAt", generatedAt);
-    json("source", source);
-    json("note", note, json::OmitEmpty);
-    json("tracks", tracks);
-  }
-};
-
 // The same track in what the agent is told.
 struct TrackSummary {
+  explicit TrackSummary(const PlayableTrack& track) : track(track) {}
   const PlayableTrack& track;
 
   void members(auto&& json) {
@@ -95,26 +85,6 @@ struct TrackSummary {
     json("origin", track.origin);
     json("previewPath", track.previewPath);
     json("title", track.about.title);
-  }
-};
-
-struct FoundMusic {
-  std::string manifest, note, query;
-  std::vector<TrackSummary> tracks;
-
-  void members(auto&& json) {
-    std::string_view instruction =
-        tracks.empty() ? ""
-                       : "The app is showing the user playable cards for these tracks. Do not paste the file paths or "
-                         "re-list the tracks as text. Wait for the user to pick one, then use it as the music bed by "
-                         "its previewPath.";
-    json("count", tracks.size());
-    json("instruction", instruction, json::OmitEmpty);
-    json("manifest", manifest);
-    json("note", note, json::OmitEmpty);
-    json("query", query);
-    json("tracks", tracks, json::OmitEmpty);
-    json("videoMusicFound", true);
   }
 };
 
@@ -241,27 +211,30 @@ Result<json::Raw> findMusic(VideoSession& session, const Context& context, const
   auto manifestFile = TRY_IN("prepare the music cache folder", workspaceOutputPath(workspace, manifestPath));
 
   auto found = fetchMusicCandidates(session.bridge, context, arguments);
-  VideoMusicManifest manifest{.query = text::trimmed(arguments.query), .generatedAt = Time::now().wholeSecond()};
-  if (found) manifest.source = found->source;
+  std::vector<PlayableTrack> tracks;
   for (const auto& track : found ? found->results : std::vector<VideoMusicTrack>()) {
     auto name = downloadMusicCandidate(context, track, workspace, session.publicOnly);
     if (context.ended()) return fail(context.cause());
-    if (name) manifest.tracks.push_back({track, fmt::format("{}{}", cacheFolder, *name), "library"});
+    if (name) tracks.push_back({track, fmt::format("{}{}", cacheFolder, *name), "library"});
     if (!name) orLog(fmt::format("[video] music download {}", text::quote(track.audioURL)), fail(name.error()));
   }
-  const bool anyDownloaded = !manifest.tracks.empty();
+  const bool anyDownloaded = !tracks.empty();
   if (arguments.withProject) {
-    for (auto& track : projectAudioCandidates(workspace)) manifest.tracks.push_back(std::move(track));
+    for (auto& track : projectAudioCandidates(workspace)) tracks.push_back(std::move(track));
   }
-  if (!found && manifest.tracks.empty()) {
-    return fail(found.error().in("music search failed and no project audio was found"));
-  }
-  manifest.note = noteOn(found, anyDownloaded, !manifest.tracks.empty());
-  TRY_IN("write the music manifest",
-         files::replace(manifestFile, json::encode(manifest, "  "), 0644, files::Links::replace));
-  FoundMusic result{.manifest = manifestPath, .note = manifest.note, .query = manifest.query};
-  for (const auto& track : manifest.tracks) result.tracks.push_back({track});
-  return videoToolResult(result);
+  if (!found && tracks.empty()) return fail(found.error().in("music search failed and no project audio was found"));
+
+  const auto query = text::trimmed(arguments.query);
+  const auto note = noteOn(found, anyDownloaded, !tracks.empty());
+  auto manifest =
+      json::encode(json::object("query", query, "generatedAt", Time::now().wholeSecond(), "source",
+                                found ? found->source : "", "note", note, json::OmitEmpty, "tracks", tracks),
+                   "  ");
+  TRY_IN("write the music manifest", files::replace(manifestFile, manifest, 0644, files::Links::replace));
+  const std::vector<TrackSummary> summaries(tracks.begin(), tracks.end());
+  return videoToolResult(json::object("count", tracks.size(), "instruction", tracks.empty() ? "" : showingCards,
+                                      json::OmitEmpty, "manifest", manifestPath, "note", note, json::OmitEmpty, "query",
+                                      query, "tracks", summaries, json::OmitEmpty, "videoMusicFound", true));
 }
 
 }  // namespace

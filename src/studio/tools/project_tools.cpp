@@ -103,19 +103,6 @@ struct ImportingFiles {
   }
 };
 
-struct ImportedFiles {
-  std::int64_t count = 0;
-  std::vector<VideoImportResult> results;
-  std::string section;
-
-  void members(auto&& json) {
-    json("count", count);
-    json("results", results);
-    json("section", section);
-    json("videoFilesImported", true);
-  }
-};
-
 Result<std::string> importFile(const Context& context, const std::string& source, const fs::path& workspace,
                                std::string_view section) {
   if (!source.empty() && !source.starts_with('/')) return fail("source path must be absolute");
@@ -130,16 +117,18 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
   removeUnfinishedImports(workspace);
   TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
   if (section == "media") TRY_IN("read the link manifest", readVideoLinks(workspace));
-  ImportedFiles imported{.section = section};
+  int count = 0;
+  std::vector<VideoImportResult> results;
   for (const auto& path : arguments.paths) {
     auto source = text::trimmed(path);
     auto name = importFile(context, source, workspace, section);
     if (context.ended()) return fail(context.cause());
-    imported.count += name ? 1 : 0;
-    imported.results.push_back(name ? VideoImportResult{.source = source, .dest = fmt::format("{}/{}", section, *name)}
-                                    : VideoImportResult{.source = source, .error = name.error().text()});
+    count += name ? 1 : 0;
+    results.push_back(name ? VideoImportResult{.source = source, .dest = fmt::format("{}/{}", section, *name)}
+                           : VideoImportResult{.source = source, .error = name.error().text()});
   }
-  return videoToolResult(imported);
+  return videoToolResult(
+      json::object("count", count, "results", results, "section", section, "videoFilesImported", true));
 }
 
 }  // namespace

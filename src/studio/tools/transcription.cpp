@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "agents/access/turn_folder.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "models/models.h"
 #include "models/whisper_client.h"
@@ -71,32 +72,16 @@ struct TranscribeArguments {
   }
 };
 
-struct TranscribeResult {
-  VideoTranscript transcript;
-  bool reused = false;
-  std::string alignmentError = {};
-
-  void members(auto&& json) {
-    std::size_t segments = transcript.segments.size(), words = 0;
-    for (const auto& segment : transcript.segments) words += segment.words.size();
-    bool changed = true;
-    std::string section = "intermediates", file = transcriptPath, markdown = transcriptTextPath;
-    json("alignment", transcript.alignment);
-    json("alignmentError", alignmentError, json::OmitEmpty);
-    json("alignmentNote", transcript.alignmentNote);
-    json("durationSeconds", transcript.durationSeconds);
-    json("language", transcript.language);
-    json("markdown", markdown);
-    json("media", transcript.media);
-    json("model", transcript.model);
-    json("reused", reused);
-    json("section", section);
-    json("segments", segments);
-    json("transcript", file);
-    json("videoWorkspaceChanged", changed);
-    json("words", words);
-  }
-};
+json::Raw resultOf(const VideoTranscript& transcript, bool isReused, const std::string& alignmentError = {}) {
+  std::size_t words = 0;
+  for (const auto& segment : transcript.segments) words += segment.words.size();
+  return videoToolResult(json::object(
+      "alignment", transcript.alignment, "alignmentError", alignmentError, json::OmitEmpty, "alignmentNote",
+      transcript.alignmentNote, "durationSeconds", transcript.durationSeconds, "language", transcript.language,
+      "markdown", transcriptTextPath, "media", transcript.media, "model", transcript.model, "reused", isReused,
+      "section", "intermediates", "segments", transcript.segments.size(), "transcript", transcriptPath,
+      "videoWorkspaceChanged", true, "words", words));
+}
 
 Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string_view wanted) {
   auto installed = TRY(models::listInstalled(config));
@@ -175,12 +160,12 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
     if (arguments.force) return {};
     return readExistingVideoTranscript(workspace, transcript, source);
   };
-  if (auto existing = saved()) return videoToolResult(TranscribeResult{std::move(*existing), true});
+  if (auto existing = saved()) return resultOf(*existing, true);
 
   // All transcriptions of a workspace use the same files, and the one before may have been of the same recording.
   auto lockFile = TRY(workspaceOutputPath(workspace, "intermediates/.pelora-transcription-lock"));
   auto lock = TRY(files::lock(context, lockFile));
-  if (auto existing = saved()) return videoToolResult(TranscribeResult{std::move(*existing), true});
+  if (auto existing = saved()) return resultOf(*existing, true);
 
   auto config = session.bridge.config();
   auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model)));
@@ -207,7 +192,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   }
   TRY(writeVideoTranscript(workspace, transcript));
   orLog("[video] keep the audio", moveIntoWorkspace(context, audio, workspace, "intermediates/transcribe-audio.wav"));
-  return videoToolResult(TranscribeResult{std::move(transcript), false, std::move(alignmentError)});
+  return resultOf(transcript, false, alignmentError);
 }
 
 }  // namespace
