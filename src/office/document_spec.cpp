@@ -9,6 +9,52 @@
 
 namespace pelora::office {
 
+const OfficeArtifactKind officeArtifactKinds[] = {
+    {.toolName = "create_word_document",
+     .kind = "word",
+     .extension = ".docx",
+     .mimeType = "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+     .description =
+         "Prepare a downloadable Word document from a bounded document specification. The application generates and "
+         "validates the DOCX; this tool does not write files.",
+     .specKey = "sections",
+     .mostParts = 100,
+     .partsSchema =
+         R"({"type":"array","minItems":1,"maxItems":100,"items":{"type":"object","additionalProperties":false,"properties":{)"
+         R"("heading":{"type":"string","maxLength":300},)"
+         R"("paragraphs":{"type":"array","maxItems":500,"items":{"type":"string","maxLength":10000}},)"
+         R"("bullets":{"type":"array","maxItems":500,"items":{"type":"string","maxLength":10000}}}}})"},
+    {.toolName = "create_spreadsheet",
+     .kind = "spreadsheet",
+     .extension = ".xlsx",
+     .mimeType = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+     .description =
+         "Prepare a downloadable spreadsheet from a bounded workbook specification. The application generates and "
+         "validates the XLSX; this tool does not write files.",
+     .specKey = "sheets",
+     .mostParts = 20,
+     .partsSchema =
+         R"({"type":"array","minItems":1,"maxItems":20,"items":{"type":"object","additionalProperties":false,)"
+         R"("required":["name","rows"],"properties":{"name":{"type":"string","minLength":1,"maxLength":31},)"
+         R"("rows":{"type":"array","maxItems":5000,"items":{"type":"array","maxItems":100,"items":{"anyOf":[)"
+         R"({"type":"string","maxLength":10000},{"type":"number"},{"type":"boolean"},{"type":"null"}]}}}}}})",
+     .hasTitle = false},
+    {.toolName = "create_presentation",
+     .kind = "presentation",
+     .extension = ".pptx",
+     .mimeType = "application/vnd.openxmlformats-officedocument.presentationml.presentation",
+     .description =
+         "Prepare a downloadable PowerPoint presentation from a bounded slide specification. The application generates "
+         "and validates the PPTX; this tool does not write files.",
+     .specKey = "slides",
+     .mostParts = 100,
+     .partsSchema =
+         R"({"type":"array","minItems":1,"maxItems":100,"items":{"type":"object","additionalProperties":false,"properties":{)"
+         R"("title":{"type":"string","maxLength":300},"body":{"type":"array","maxItems":8,)"
+         R"("items":{"type":"string","maxLength":240},"description":"At most 700 total characters per slide."},)"
+         R"("speakerNotes":{"type":"string","maxLength":10000}}}})"},
+};
+
 namespace {
 
 using json::Value;
@@ -158,7 +204,7 @@ Result<> validateOfficeArtifactSpec(const OfficeArtifactKind& kind, const json::
   if (json::encode(*spec).size() > longestSpec) return fail("spec exceeds the {} byte limit", longestSpec);
 
   if (auto title = spec->find("title"); title != spec->end()) {
-    if (kind.kind == "spreadsheet") return fail("spec.title is not supported for spreadsheet");
+    if (!kind.hasTitle) return fail("spec.title is not supported for {}", kind.kind);
     TRY(boundedString(*title, "spec.title", 300));
   }
   for (const auto& [key, value] : spec->items()) {
@@ -167,8 +213,9 @@ Result<> validateOfficeArtifactSpec(const OfficeArtifactKind& kind, const json::
   auto path = fmt::format("spec.{}", kind.specKey);
   const auto& parts = memberOf(*spec, kind.specKey);
   if (!parts.is_array() || parts.empty()) return fail("{} must be a non-empty array", path);
-  const std::size_t most = kind.kind == "spreadsheet" ? 20 : 100;
-  if (parts.size() > most) return fail("{} must contain at most {} {}", path, most, kind.specKey);
+  if (parts.size() > kind.mostParts) {
+    return fail("{} must contain at most {} {}", path, kind.mostParts, kind.specKey);
+  }
   std::set<std::string> names;
   for (std::size_t i = 0; i < parts.size(); ++i) {
     auto part = fmt::format("{}[{}]", path, i);

@@ -10,18 +10,15 @@ namespace pelora::office {
 
 struct OfficeArtifactKind {
   std::string_view toolName, kind, extension, mimeType;
-  std::string_view specKey;  // under which a description has the parts of the document
+  std::string_view description;  // of the tool
+  std::string_view specKey;      // under which a document has its parts
+  std::size_t mostParts;
+  std::string_view partsSchema;
+  bool hasTitle = true;
 };
 
 // In the order of the tools.
-inline constexpr OfficeArtifactKind officeArtifactKinds[] = {
-    {"create_word_document", "word", ".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
-     "sections"},
-    {"create_spreadsheet", "spreadsheet", ".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
-     "sheets"},
-    {"create_presentation", "presentation", ".pptx",
-     "application/vnd.openxmlformats-officedocument.presentationml.presentation", "slides"},
-};
+extern const OfficeArtifactKind officeArtifactKinds[3];
 
 // The errors are for the agent that has written it, and tell where: "spec.slides[2].body must contain at most 8 items".
 Result<> validateOfficeArtifactFilename(std::string_view name, std::string_view extension);
