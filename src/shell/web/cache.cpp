@@ -1,5 +1,7 @@
 #include "shell/web/cache.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -12,23 +14,10 @@ namespace {
 
 // The files below "_nuxt/" that a page names in `src` and `href`, without query and fragment.
 std::vector<std::string> assetReferences(std::string_view page) {
+  static const re2::RE2 pattern(R"re((?:src|href)=["']/*(_nuxt/[^"'?#]*))re");
   std::vector<std::string> references;
-  for (char quote : {'"', '\''}) {
-    for (std::string_view attribute : {"src=", "href="}) {
-      auto opening = std::string(attribute) + quote;
-      for (auto at = page.find(opening); at != page.npos; at = page.find(opening, at)) {
-        at += opening.size();
-        auto end = page.find(quote, at);
-        if (end == page.npos) break;
-        auto value = page.substr(at, end - at);
-        at = end + 1;
-        value = value.substr(0, value.find_first_of("?#"));
-        value.remove_prefix(std::min(value.find_first_not_of('/'), value.size()));
-        if (!value.starts_with("_nuxt/")) continue;
-        if (std::find(references.begin(), references.end(), value) == references.end()) references.emplace_back(value);
-      }
-    }
-  }
+  re2::StringPiece rest(page.data(), page.size());
+  for (std::string file; re2::RE2::FindAndConsume(&rest, pattern, &file);) references.push_back(file);
   return references;
 }
 
