@@ -1,6 +1,5 @@
 #include "markup/clean_emphasis.h"
 
-#include <functional>
 #include <vector>
 
 #include "base/text.h"
@@ -52,16 +51,14 @@ class Mender {
   void leaveSpan(MD_SPANTYPE) {}
 
   void text(MD_TEXTTYPE type, std::string_view text) {
-    // Line breaks come as texts of the parser's own.
-    std::less<const char*> isBefore;
-    if (isBefore(text.data(), source_.data()) || !isBefore(text.data(), source_.data() + source_.size())) return;
-    auto offset = std::size_t(text.data() - source_.data());
-    if (blockEnd_ == 0) blockBegin_ = offset;
-    blockEnd_ = offset + text.size();
+    auto offset = placeIn(source_, text);
+    if (!offset) return;
+    if (blockEnd_ == 0) blockBegin_ = *offset;
+    blockEnd_ = *offset + text.size();
     if (type != MD_TEXT_NORMAL) return;
     for (auto begin = text.find("**"); begin != text.npos; begin = text.find("**", begin)) {
       auto end = std::min(text.find_first_not_of('*', begin), text.size());
-      strays_.push_back({offset + begin, offset + end});
+      strays_.push_back({*offset + begin, *offset + end});
       begin = end;
     }
   }

@@ -2,6 +2,8 @@
 
 #include <md4c.h>
 
+#include <functional>
+#include <optional>
 #include <string_view>
 
 namespace pelora::markup {
@@ -36,6 +38,14 @@ void readMarkdown(std::string_view markdown, Reader& reader) {
     return 0;
   };
   ::md_parse(markdown.data(), MD_SIZE(markdown.size()), &parser, &reader);
+}
+
+// Where a text that a reader is given stands in the source. Nowhere, when it is one of the parser's own: a line break
+// or the blanks in place of a tab.
+inline std::optional<std::size_t> placeIn(std::string_view source, std::string_view text) {
+  std::less<const char*> isBefore;
+  if (isBefore(text.data(), source.data()) || !isBefore(text.data(), source.data() + source.size())) return {};
+  return text.data() - source.data();
 }
 
 }  // namespace pelora::markup

@@ -288,10 +288,9 @@ class EditorBuilder {
 
   // The parser turns the tabs before a line into blanks, which come in texts of its own.
   void addCode(std::string_view text) {
-    std::less<const char*> isBefore;
-    bool isOwn = isBefore(text.data(), source_.data()) || !isBefore(text.data(), source_.data() + source_.size());
-    if (isOwn && text != "\n") return void(indent_ += text.size());
-    if (!isOwn && indent_ > 0) addText(blanksBefore(text.data() - source_.data()));
+    auto place = placeIn(source_, text);
+    if (!place && text != "\n") return void(indent_ += text.size());
+    if (place && indent_ > 0) addText(blanksBefore(*place));
     indent_ = 0;
     addText(text);
   }
