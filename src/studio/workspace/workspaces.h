@@ -63,7 +63,6 @@ class VideoWorkspaces {
   Bridge& bridge() { return bridge_; }
 
  private:
-  Result<VideoProjectManifest> readOwn(const fs::path& folder, std::uint64_t projectID) const;
   Result<std::optional<VideoWorkspace>> search(std::uint64_t projectID) const;
   void remember(std::uint64_t projectID, const fs::path& folder);
 
