@@ -46,7 +46,7 @@ class Exchange {
   Result<ClientResponse> run(const Context& context);
 
   // Whether the answer is a redirect that is to be followed.
-  bool moved() const { return moved_; }
+  bool isRedirect() const { return isRedirect_; }
 
  private:
   Result<> setHeaders();
@@ -66,10 +66,10 @@ class Exchange {
   // curl calls these; false ends the exchange.
   bool maySend();
   curl_socket_t openSocket(const curl_sockaddr& to);
-  bool takeHeadLine(std::string_view line);
-  bool takeHead();
-  bool takePiece(std::string_view bytes);
-  std::size_t giveBody(char* buffer, std::size_t size);
+  bool onHeadLine(std::string_view line);
+  bool onHead();
+  bool onPiece(std::string_view bytes);
+  std::size_t readBody(char* buffer, std::size_t size);
   bool refuse(Error error);
 
   // Does what curl calls for. An exception must not leave through curl's own code.
@@ -98,14 +98,14 @@ class Exchange {
   std::unique_ptr<curl_slist, decltype(&::curl_slist_free_all)> headers_{nullptr, ::curl_slist_free_all};
   char reason_[CURL_ERROR_SIZE] = "";
   ClientHandles handles_{url_.origin()};
-  Clock::time_point heard_;  // when something last arrived or left
+  Clock::time_point lastTraffic_;  // when something last arrived or left
   int attempts_ = 0;
   std::uint64_t uploaded_ = 0;
   bool uploadWaits_ = false;
 
   ClientResponse answer_;
-  std::size_t headSize_ = 0, passedOver_ = 0;
-  bool hasHead_ = false, moved_ = false;
+  std::size_t headSize_ = 0, skipped_ = 0;
+  bool hasHead_ = false, isRedirect_ = false;
   std::optional<Error> refusal_;
   std::exception_ptr thrown_;
 };
@@ -116,7 +116,7 @@ Result<ClientResponse> Exchange::run(const Context& context) {
   setUp();
   auto code = TRY(perform(context));
   if (thrown_) return fail(at(errorOf(thrown_)));
-  bool complete = code == CURLE_OK || moved_ || (refusal_ && refusal_->is(noMoreNeeded));
+  bool complete = code == CURLE_OK || isRedirect_ || (refusal_ && refusal_->is(noMoreNeeded));
   if (!complete) return fail(refusal_ ? *refusal_ : failure(code));
   return std::move(answer_);
 }
@@ -170,21 +170,21 @@ void Exchange::setCallbacks() {
   auto openSocket = +[](void* self, curlsocktype, curl_sockaddr* to) {
     return guarded(self, CURL_SOCKET_BAD, [=](auto& self) { return self.openSocket(*to); });
   };
-  auto takeHeadLine = +[](char* data, std::size_t, std::size_t size, void* self) {
-    return guarded(self, std::size_t(0), [=](auto& self) { return self.takeHeadLine({data, size}) ? size : 0; });
+  auto onHeadLine = +[](char* data, std::size_t, std::size_t size, void* self) {
+    return guarded(self, std::size_t(0), [=](auto& self) { return self.onHeadLine({data, size}) ? size : 0; });
   };
-  auto takePiece = +[](char* data, std::size_t, std::size_t size, void* self) {
-    return guarded(self, std::size_t(0), [=](auto& self) { return self.takePiece({data, size}) ? size : 0; });
+  auto onPiece = +[](char* data, std::size_t, std::size_t size, void* self) {
+    return guarded(self, std::size_t(0), [=](auto& self) { return self.onPiece({data, size}) ? size : 0; });
   };
-  auto giveBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
-    return guarded(self, std::size_t(CURL_READFUNC_ABORT), [=](auto& self) { return self.giveBody(buffer, size); });
+  auto readBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
+    return guarded(self, std::size_t(CURL_READFUNC_ABORT), [=](auto& self) { return self.readBody(buffer, size); });
   };
   auto self = static_cast<void*>(this);
   set(CURLOPT_PREREQFUNCTION, maySend), set(CURLOPT_PREREQDATA, self);
   set(CURLOPT_OPENSOCKETFUNCTION, openSocket), set(CURLOPT_OPENSOCKETDATA, self);
-  set(CURLOPT_HEADERFUNCTION, takeHeadLine), set(CURLOPT_HEADERDATA, self);
-  set(CURLOPT_WRITEFUNCTION, takePiece), set(CURLOPT_WRITEDATA, self);
-  set(CURLOPT_READFUNCTION, giveBody), set(CURLOPT_READDATA, self);
+  set(CURLOPT_HEADERFUNCTION, onHeadLine), set(CURLOPT_HEADERDATA, self);
+  set(CURLOPT_WRITEFUNCTION, onPiece), set(CURLOPT_WRITEDATA, self);
+  set(CURLOPT_READFUNCTION, readBody), set(CURLOPT_READDATA, self);
 }
 
 void Exchange::setBody() {
@@ -247,7 +247,7 @@ Exchange::Limit Exchange::nextLimit() const {
   };
   consider(limits_.whole, "took too long");
   if (!hasHead_) consider(limits_.head, "no answer in time");
-  if (request_.quietTime && attempts_ > 0) consider(heard_ + *request_.quietTime, "fell silent");
+  if (request_.quietTime && attempts_ > 0) consider(lastTraffic_ + *request_.quietTime, "fell silent");
   return next;
 }
 
@@ -285,7 +285,7 @@ Error Exchange::failure(CURLcode code) const {
 // already, so that is only for calls that can be repeated.
 bool Exchange::maySend() {
   constexpr std::string_view once[] = {"POST", "PATCH"};
-  heard_ = Clock::now();
+  lastTraffic_ = Clock::now();
   return ++attempts_ == 1 || std::count(std::begin(once), std::end(once), call_.method) == 0 ||
          call_.headers.has("Idempotency-Key");
 }
@@ -304,21 +304,21 @@ curl_socket_t Exchange::openSocket(const curl_sockaddr& to) {
   return ::socket(to.family, to.socktype | SOCK_CLOEXEC, to.protocol);
 }
 
-bool Exchange::takeHeadLine(std::string_view line) {
+bool Exchange::onHeadLine(std::string_view line) {
   constexpr std::size_t longestHead = 1 << 20;
-  heard_ = Clock::now();
-  if (hasHead_ || moved_) return true;  // lines after the body
+  lastTraffic_ = Clock::now();
+  if (hasHead_ || isRedirect_) return true;  // lines after the body
   if ((headSize_ += line.size()) > longestHead)
     return refuse(at(Error("head of the answer too long", errors::tooLarge)));
   line = text::trim(line);
-  if (line.empty()) return takeHead();
+  if (line.empty()) return onHead();
   auto colon = line.find(':');
   if (colon == line.npos || line.starts_with("HTTP/")) return true;
   answer_.headers.add(std::string(line.substr(0, colon)), text::trimmed(line.substr(colon + 1)));
   return true;
 }
 
-bool Exchange::takeHead() {
+bool Exchange::onHead() {
   long status = 0;
   ::curl_easy_getinfo(handles_.easy(), CURLINFO_RESPONSE_CODE, &status);
   if (status < 200) {  // the real one is still to come
@@ -327,9 +327,9 @@ bool Exchange::takeHead() {
   }
   answer_.status = int(status);
   constexpr int redirects[] = {301, 302, 303, 307, 308};
-  moved_ = request_.redirects > 0 && answer_.headers.has("Location") &&
-           std::count(std::begin(redirects), std::end(redirects), answer_.status) != 0;
-  if (moved_) return true;
+  isRedirect_ = request_.redirects > 0 && answer_.headers.has("Location") &&
+                std::count(std::begin(redirects), std::end(redirects), answer_.status) != 0;
+  if (isRedirect_) return true;
   hasHead_ = true;
   answer_.url = call_.url;
   if (receiver_.decoded && answer_.headers.has("Content-Encoding")) {
@@ -340,15 +340,15 @@ bool Exchange::takeHead() {
   return accepted || refuse(accepted.error());
 }
 
-bool Exchange::takePiece(std::string_view bytes) {
-  constexpr std::size_t longestFarewell = 64 << 10;  // what is read of a redirect, to keep its connection
-  if (moved_) return (passedOver_ += bytes.size()) <= longestFarewell;
+bool Exchange::onPiece(std::string_view bytes) {
+  constexpr std::size_t longestSkipped = 64 << 10;  // what is read of a redirect, to keep its connection
+  if (isRedirect_) return (skipped_ += bytes.size()) <= longestSkipped;
   auto taken = receiver_.piece ? receiver_.piece(bytes) : Result<>();
-  heard_ = Clock::now();  // the receiver's own time doesn't count
+  lastTraffic_ = Clock::now();  // the receiver's own time doesn't count
   return taken || refuse(taken.error());
 }
 
-std::size_t Exchange::giveBody(char* buffer, std::size_t size) {
+std::size_t Exchange::readBody(char* buffer, std::size_t size) {
   auto given = request_.upload(buffer, size);
   if (given && !*given) {
     uploadWaits_ = true;
@@ -360,7 +360,7 @@ std::size_t Exchange::giveBody(char* buffer, std::size_t size) {
     refuse(given.error());
     return CURL_READFUNC_ABORT;
   }
-  heard_ = Clock::now();
+  lastTraffic_ = Clock::now();
   uploaded_ += **given;
   return **given;
 }
@@ -388,7 +388,8 @@ Result<> follow(Call& call, const ClientResponse& answer, bool uploaded) {
   return {};
 }
 
-Result<ClientResponse> converse(const Context& context, const ClientRequest& request, const Receiver& receiver) {
+Result<ClientResponse> fetchThroughRedirects(const Context& context, const ClientRequest& request,
+                                             const Receiver& receiver) {
   if (!isToken(request.method)) return fail("broken method");
   auto after = [now = Clock::now()](std::optional<Duration> time) {
     return time ? std::optional(now + *time) : std::nullopt;
@@ -402,7 +403,7 @@ Result<ClientResponse> converse(const Context& context, const ClientRequest& req
       return fail("unsupported URL scheme {}", text::quote(url.scheme));
     Exchange exchange(request, call, std::move(url), receiver, limits);
     auto answer = TRY(exchange.run(context));
-    if (!exchange.moved()) return answer;
+    if (!exchange.isRedirect()) return answer;
     if (followed == request.redirects) return fail("too many redirects ({})", followed + 1);
     TRY(follow(call, answer, bool(request.upload)));
   }
@@ -422,7 +423,7 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
     body += bytes;
     return {};
   };
-  auto answer = TRY(converse(context, request, {.head = {}, .piece = collect, .decoded = decoded}));
+  auto answer = TRY(fetchThroughRedirects(context, request, {.head = {}, .piece = collect, .decoded = decoded}));
   answer.body = std::move(body);
   return answer;
 }
@@ -430,7 +431,7 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece) {
-  return converse(context, request, {.head = head, .piece = piece});
+  return fetchThroughRedirects(context, request, {.head = head, .piece = piece});
 }
 
 }  // namespace pelora::http

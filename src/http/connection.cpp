@@ -53,7 +53,7 @@ bool Connection::enter(Phase next) {
 }
 
 bool Connection::awaitRequest() {
-  if (!stream_->ahead().empty()) return phase_ != Phase::last;
+  if (!stream_->buffered().empty()) return phase_ != Phase::last;
   if (!enter(Phase::idle) || stream_->readAheadIdly() == 0) return false;
   (void)enter(Phase::busy);
   return true;
@@ -71,13 +71,13 @@ std::optional<Refusal> Connection::readHead(RequestHead& head) {
   std::optional<Context> limit;
   std::size_t searched = 0;
   while (true) {
-    while (stream_->ahead().starts_with("\r\n")) stream_->take(2), searched = 0;
-    auto bytes = stream_->ahead();
+    while (stream_->buffered().starts_with("\r\n")) stream_->consume(2), searched = 0;
+    auto bytes = stream_->buffered();
     auto size = headSize(bytes, searched);
     if ((size > 0 ? size : bytes.size()) > limits_.headerBytes) return Refusal{431, "request header too large"};
     if (size > 0) {
       auto refusal = parseHead(bytes.substr(0, size), head);
-      stream_->take(size);
+      stream_->consume(size);
       return refusal;
     }
     searched = bytes.size();
@@ -118,7 +118,7 @@ bool Connection::answer(RequestHead head) {
   }
   bool goesOn = reply.finish();
   if (goesOn && !body->finished()) goesOn = body->skipRest(context_.within(limits_.headerTime)).has_value();
-  bool unread = !body->finished() || !stream_->ahead().empty();
+  bool unread = !body->finished() || !stream_->buffered().empty();
   body->detach();
   if (!goesOn && unread && phase_ != Phase::takenOver) linger();
   return goesOn;

@@ -14,11 +14,12 @@ namespace {
 
 constexpr ErrorKind restartFresh{"restart download fresh"};
 
-// More than anybody says who answers in the file's place: a network that wants a sign-in, a service that is sorry.
-constexpr std::size_t longestExcuse = 1 << 20;
+// What networks and services answer in a file's place is shorter: a page to sign in on, or an apology. So much is kept
+// in memory before it may replace what an earlier download has left.
+constexpr std::size_t longestNotice = 1 << 20;
 
-// What such an answer is, where it tells; else empty.
-std::string_view excuseIn(const ClientResponse& answer) {
+// What an answer with such a notice calls itself; empty when it may be the file.
+std::string_view noticeIn(const ClientResponse& answer) {
   auto type = text::lower(answer.headers.get("Content-Type"));
   if (type.starts_with("text/html")) return "a web page";
   return type.starts_with("application/") && type.find("json") != type.npos ? "a message" : "";
@@ -33,12 +34,12 @@ class Transfer {
 
  private:
   Result<Descriptor> openPartial();
-  Result<> takeIn();
+  Result<> resumePartial();
   Result<> fetchFrom(std::uint64_t start);
-  Result<> takeHead(const ClientResponse& answer, std::uint64_t start);
-  Result<> takePiece(std::string_view bytes);
+  Result<> onHead(const ClientResponse& answer, std::uint64_t start);
+  Result<> onPiece(std::string_view bytes);
   Result<> store();
-  void drop();
+  void removePartial();
   bool isWhole() const { return toHex(hash_.digest()) == wanted_.sha256; }
   void report(std::string_view phase, std::int64_t total, double percent) const;
   void reportDownloading();
@@ -49,7 +50,7 @@ class Transfer {
 
   Descriptor file_;           // what has arrived; locked
   std::uint64_t stored_ = 0;  // how much is in it
-  std::string held_;          // the last of it, not stored yet: until then an answer replaces nothing
+  std::string unwritten_;     // what has arrived since
   std::uint64_t size_ = 0;    // with that
   Sha256 hash_;               // of it all
   std::uint64_t longest_ = 0;
@@ -67,7 +68,7 @@ Result<Downloaded> Transfer::run() {
     (void)files::remove(partial_);
     return Downloaded{.size = fs::file_size(target, unknown), .wasHere = true};
   }
-  TRY(takeIn());
+  TRY(resumePartial());
   const bool wasHere = isWhole();
   if (!wasHere) {
     auto fetched = fetchFrom(size_);
@@ -92,8 +93,8 @@ Result<Descriptor> Transfer::openPartial() {
   }
 }
 
-// What an earlier download has left.
-Result<> Transfer::takeIn() {
+// Goes on behind what an earlier download has left.
+Result<> Transfer::resumePartial() {
   auto size = hash_.addFile(context_, partial_);
   if (context_.ended()) return fail(context_.cause());
   if (!size) hash_ = Sha256();
@@ -114,9 +115,9 @@ Result<> Transfer::fetchFrom(std::uint64_t start) {
   Result<> taken;  // an error of this end has its whole text already
   auto head = [&](const ClientResponse& answer) {
     answered = true;
-    return taken = takeHead(answer, start);
+    return taken = onHead(answer, start);
   };
-  auto piece = [&](std::string_view bytes) { return taken = takePiece(bytes); };
+  auto piece = [&](std::string_view bytes) { return taken = onPiece(bytes); };
   auto answer = fetch(context_, request, head, piece);
   TRY(taken);
   if (!answer && size_ > stored_) TRY(store());
@@ -126,24 +127,24 @@ Result<> Transfer::fetchFrom(std::uint64_t start) {
   reportDownloading();
   report("verifying", std::int64_t(size_), 100);
   if (isWhole()) return store();
-  if (start == 0) drop();
-  held_.clear();
+  if (start == 0) removePartial();
+  unwritten_.clear();
   size_ = stored_;
   if (start > 0) return fail(restartFresh, "{}", restartFresh.name);
   return fail("sha mismatch for {}", wanted_.target.filename().string());
 }
 
-Result<> Transfer::takeHead(const ClientResponse& answer, std::uint64_t start) {
+Result<> Transfer::onHead(const ClientResponse& answer, std::uint64_t start) {
   const auto& url = wanted_.url;
-  auto excuse = excuseIn(answer);
-  if (answer.succeeded() && !excuse.empty()) return fail("download {}: {} came in its place", url, excuse);
+  auto notice = noticeIn(answer);
+  if (answer.succeeded() && !notice.empty()) return fail("download {}: {} came in its place", url, notice);
   // A server that knows no ranges, or has fewer bytes than are here.
   if (answer.status == 416 || (answer.status == 200 && start > 0)) return fail(restartFresh, "{}", restartFresh.name);
   if (!answer.succeeded()) return fail("download {}: status {}", url, answer.status);
 
   if (start == 0) hash_ = Sha256();
   size_ = start;
-  held_.clear();
+  unwritten_.clear();
   auto length = text::toNumber<std::uint64_t>(answer.headers.get("Content-Length"));
   auto free = files::freeDiskBytesAt(partial_) + (stored_ - start);
   if (length.value_or(0) > free) {
@@ -158,35 +159,35 @@ Result<> Transfer::takeHead(const ClientResponse& answer, std::uint64_t start) {
   return {};
 }
 
-Result<> Transfer::takePiece(std::string_view bytes) {
+Result<> Transfer::onPiece(std::string_view bytes) {
   if (size_ + bytes.size() > longest_) {
-    drop();
+    removePartial();
     return fail(errors::tooLarge, "download {}: no end after {} MiB", wanted_.url, longest_ >> 20);
   }
   hash_.add(bytes);
-  held_ += bytes;
+  unwritten_ += bytes;
   size_ += bytes.size();
-  if (held_.size() > longestExcuse) TRY(store());
+  if (unwritten_.size() > longestNotice) TRY(store());
   if (Clock::now() - reported_ > 100ms) reportDownloading();
   return {};
 }
 
 // Replaces what was there beyond the place where the answer begins.
 Result<> Transfer::store() {
-  auto end = off_t(size_ - held_.size());
+  auto end = off_t(size_ - unwritten_.size());
   bool replaces = stored_ != std::uint64_t(end);
   if (replaces && (::ftruncate(file_.number(), end) != 0 || ::lseek(file_.number(), end, SEEK_SET) < 0)) {
     return fail(Error::ofSystem(errno).in("write"));
   }
-  TRY_IN("write", files::writeAll(file_.number(), held_));
-  held_.clear();
+  TRY_IN("write", files::writeAll(file_.number(), unwritten_));
+  unwritten_.clear();
   stored_ = size_;
   return {};
 }
 
-// What is wrong. Something from before that it hasn't replaced may still be right.
-void Transfer::drop() {
-  if (stored_ == size_ - held_.size()) (void)files::remove(partial_);
+// For bytes that turned out to be wrong. Those of an earlier download stay as long as nothing has replaced them.
+void Transfer::removePartial() {
+  if (stored_ == size_ - unwritten_.size()) (void)files::remove(partial_);
 }
 
 void Transfer::reportDownloading() {

@@ -14,14 +14,14 @@ RequestBody::RequestBody(SocketStream& stream, const Context& context, const Req
       context_(context),
       quietTime_(quietTime),
       chunked_(head.chunked),
-      expected_(head.expectsContinue),
+      awaitsContinue_(head.expectsContinue),
       finished_(!head.chunked && head.bodySize == 0),
       left_(head.bodySize) {}
 
 Result<std::size_t> RequestBody::read(char* buffer, std::size_t size) {
   if (finished_ || size == 0) return 0;
   if (!stream_) return fail(errors::closed, "the request is over");
-  auto count = readOn(buffer, size);
+  auto count = readNext(buffer, size);
   if (!count) detach();
   return count;
 }
@@ -38,26 +38,26 @@ Result<std::optional<std::size_t>> RequestBody::readArrived(char* buffer, std::s
 
 // Whether read() needn't wait, also when it is to tell an end or a fault.
 Result<bool> RequestBody::hasArrived() {
-  TRY(invite());
+  TRY(sendContinue());
   if (chunked_ && left_ == 0) {
     // Behind a chunk stands the end of its last line, before that of the next one.
-    while (stream_->ahead().find('\n', firstChunk_ ? 0 : 2) == std::string_view::npos) {
+    while (stream_->buffered().find('\n', firstChunk_ ? 0 : 2) == std::string_view::npos) {
       if (!stream_->isReadable()) return false;
-      if (stream_->ahead().size() > longestLine || TRY(stream_->readAhead(limit())) == 0) return true;
+      if (stream_->buffered().size() > longestLine || TRY(stream_->readAhead(limit())) == 0) return true;
     }
     TRY(nextChunk());
   }
-  return finished_ || !stream_->ahead().empty() || stream_->isReadable();
+  return finished_ || !stream_->buffered().empty() || stream_->isReadable();
 }
 
 // A client may wait to be told to send the body.
-Result<> RequestBody::invite() {
-  if (!std::exchange(expected_, false) || !stream_->ahead().empty()) return {};
+Result<> RequestBody::sendContinue() {
+  if (!std::exchange(awaitsContinue_, false) || !stream_->buffered().empty()) return {};
   return stream_->write(context_, "HTTP/1.1 100 Continue\r\n\r\n");
 }
 
-Result<std::size_t> RequestBody::readOn(char* buffer, std::size_t size) {
-  TRY(invite());
+Result<std::size_t> RequestBody::readNext(char* buffer, std::size_t size) {
+  TRY(sendContinue());
   if (chunked_ && left_ == 0) TRY(nextChunk());
   if (finished_) return 0;
   auto count = TRY_IN("read request body", stream_->read(limit(), buffer, std::min<std::uint64_t>(size, left_)));
@@ -68,7 +68,7 @@ Result<std::size_t> RequestBody::readOn(char* buffer, std::size_t size) {
 }
 
 bool RequestBody::endIsNear() const {
-  return finished_ || (stream_ && !chunked_ && !expected_ && left_ <= worthSkipping);
+  return finished_ || (stream_ && !chunked_ && !awaitsContinue_ && left_ <= worthSkipping);
 }
 
 Result<> RequestBody::skipRest(const Context& context) {
@@ -96,12 +96,12 @@ Result<> RequestBody::nextChunk() {
 
 Result<std::string> RequestBody::line() {
   while (true) {
-    auto bytes = stream_->ahead();
+    auto bytes = stream_->buffered();
     if (auto end = bytes.find('\n'); end != bytes.npos) {
       auto text = bytes.substr(0, end);
       if (!text.ends_with('\r')) return fail("broken line in the request body");
       std::string line(text.substr(0, end - 1));
-      stream_->take(end + 1);
+      stream_->consume(end + 1);
       return line;
     }
     if (bytes.size() > longestLine) return fail("too long a line in the request body");

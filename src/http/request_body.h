@@ -26,9 +26,9 @@ class RequestBody : public BodyStream {
   void detach() { stream_ = nullptr; }
 
  private:
-  Result<std::size_t> readOn(char* buffer, std::size_t size);
+  Result<std::size_t> readNext(char* buffer, std::size_t size);
   Result<bool> hasArrived();
-  Result<> invite();
+  Result<> sendContinue();
   Context limit() const { return context_.within(quietTime_); }
   Result<> nextChunk();
   Result<std::string> line();
@@ -37,7 +37,7 @@ class RequestBody : public BodyStream {
   Context context_;
   const Duration quietTime_;
   const bool chunked_;
-  bool expected_;  // the client waits to be told to send it
+  bool awaitsContinue_;  // the client waits to be told to send it
   bool firstChunk_ = true;
   bool finished_ = false;
   std::uint64_t left_;  // of the body, or of the chunk

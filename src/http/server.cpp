@@ -19,8 +19,8 @@ namespace pelora::http {
 
 namespace {
 
-// How long a client that sends nothing more may take to get its answer before anybody asks whether it is
-// still there; and how long new clients wait when the system has nothing left for them.
+// How long after a client's last byte the server probes whether it still waits for its answer; and how long no new
+// clients are accepted when descriptors or memory have run out.
 constexpr Duration delay = 200ms;
 
 constexpr std::uint64_t listenerID = 0;
@@ -59,7 +59,7 @@ struct Server::State {
 
   std::mutex mutex;
   std::uint64_t lastID = listenerID;
-  std::uint64_t lastBeforeShortage = listenerID;
+  std::uint64_t lastAtShortage = listenerID;
   std::unordered_map<std::uint64_t, Connection*> connections;
   bool finishing = false;
 
@@ -69,13 +69,13 @@ struct Server::State {
   struct Client;
 
   void watch(const Context& stop);
-  bool hear(int operation, bool newClients);
+  bool watchListener(int operation, bool newClients);
   Result<> acceptOne();
-  bool isWelcome(const Descriptor& client);
-  void makeRoom(const Error& shortage);
+  bool isAllowed(const Descriptor& client);
+  void endIdleConnections(const Error& shortage);
   void finishConnections(std::uint64_t last);
-  void lookAgain(std::uint64_t id);
-  void hungUp(std::uint64_t id);
+  void recheck(std::uint64_t id);
+  void endRequestOf(std::uint64_t id);
 };
 
 // A connection, in the table as long as it lives.
@@ -114,7 +114,7 @@ Result<> Server::listen(const std::string& address, std::uint16_t port) {
   ::setsockopt(state_->listener.number(), SOL_SOCKET, SO_RCVTIMEO, &idleTime, sizeof idleTime);
 
   state_->events = Descriptor(::epoll_create1(EPOLL_CLOEXEC));
-  if (!state_->hear(EPOLL_CTL_ADD, true)) return fail(Error::ofSystem(errno).in("listen"));
+  if (!state_->watchListener(EPOLL_CTL_ADD, true)) return fail(Error::ofSystem(errno).in("listen"));
   return state_->own.start("http", [this](const Context& stop) { state_->watch(stop); });
 }
 
@@ -152,25 +152,25 @@ void Server::State::watch(const Context& stop) {
       if (id == listenerID) {
         auto accepted = acceptOne();
         if (accepted) continue;
-        makeRoom(accepted.error());
+        endIdleConnections(accepted.error());
       } else if (ready[i].events & (EPOLLHUP | EPOLLERR)) {
-        hungUp(id);
+        endRequestOf(id);
         continue;
       }
       later.emplace_back(Clock::now() + delay, id);
     }
-    for (; !later.empty() && later.front().first <= Clock::now(); later.pop_front()) lookAgain(later.front().second);
+    for (; !later.empty() && later.front().first <= Clock::now(); later.pop_front()) recheck(later.front().second);
   }
 }
 
-// Whether the loop is to be told of new clients.
-bool Server::State::hear(int operation, bool newClients) {
+// Whether epoll reports new clients.
+bool Server::State::watchListener(int operation, bool newClients) {
   std::lock_guard lock(listening);
   epoll_event event{.events = newClients ? EPOLLIN : 0u, .data = {.u64 = listenerID}};
   return ::epoll_ctl(events.number(), operation, listener.number(), &event) == 0;
 }
 
-// Fails when the system has nothing left for one more client.
+// Fails when there is no descriptor, thread or memory for one more client.
 Result<> Server::State::acceptOne() try {
   Descriptor socket;
   int error;
@@ -182,7 +182,7 @@ Result<> Server::State::acceptOne() try {
   }
   if (!socket && (error == EAGAIN || error == EINTR || error == ECONNABORTED)) return {};
   if (!socket) return fail(Error::ofSystem(error));
-  if (!isWelcome(socket)) return {};
+  if (!isAllowed(socket)) return {};
 
   int number = socket.number();
   auto client = std::make_shared<Client>(*this, std::move(socket));
@@ -196,22 +196,22 @@ Result<> Server::State::acceptOne() try {
   return fail(Error::ofSystem(ENOMEM));
 }
 
-bool Server::State::isWelcome(const Descriptor& client) {
+bool Server::State::isAllowed(const Descriptor& client) {
   if (!owners) return true;
   auto owner = owners->ownerOf(client);
   return owner && isOurs(*owner);
 }
 
-// Gets back what idle clients hold. Those that have come since the last time may be about to ask for
-// something.
-void Server::State::makeRoom(const Error& shortage) {
-  hear(EPOLL_CTL_MOD, false);
+// Gives back the descriptors and threads of idle clients, but for those that have come since the last shortage: they
+// may be about to send a request.
+void Server::State::endIdleConnections(const Error& shortage) {
+  watchListener(EPOLL_CTL_MOD, false);
   if (Clock::now() >= nextWarning) {
     warn("accept a connection", shortage);
     nextWarning = Clock::now() + 1min;
   }
   std::lock_guard lock(mutex);
-  finishConnections(std::exchange(lastBeforeShortage, lastID));
+  finishConnections(std::exchange(lastAtShortage, lastID));
 }
 
 // The mutex is held.
@@ -221,17 +221,17 @@ void Server::State::finishConnections(std::uint64_t last) {
   }
 }
 
-void Server::State::lookAgain(std::uint64_t id) {
+void Server::State::recheck(std::uint64_t id) {
   if (id == listenerID) {
-    hear(EPOLL_CTL_MOD, true);
+    watchListener(EPOLL_CTL_MOD, true);
     return;
   }
   std::lock_guard lock(mutex);
   if (auto found = connections.find(id); found != connections.end()) found->second->probe();
 }
 
-// What a handler wants done at the end of its context may take its time: it gets a thread.
-void Server::State::hungUp(std::uint64_t id) {
+// Whatever handlers do at the end of their context may take time, so it gets a thread.
+void Server::State::endRequestOf(std::uint64_t id) {
   std::optional<Context> context;
   {
     std::lock_guard lock(mutex);

@@ -24,7 +24,7 @@ void skip(msghdr& message, std::size_t size) {
 
 }  // namespace
 
-void SocketStream::makeRoom() {
+void SocketStream::growBuffer() {
   if (begin_ == end_) begin_ = end_ = 0;
   if (end_ < buffer_.size()) return;
   if (begin_ > 0) {
@@ -37,14 +37,14 @@ void SocketStream::makeRoom() {
 }
 
 Result<std::size_t> SocketStream::readAhead(const Context& context) {
-  makeRoom();
+  growBuffer();
   auto size = TRY(receive(context, buffer_.data() + end_, buffer_.size() - end_));
   end_ += size;
   return size;
 }
 
 std::size_t SocketStream::readAheadIdly() {
-  makeRoom();
+  growBuffer();
   ssize_t size;
   do {
     size = ::recv(descriptor(), buffer_.data() + end_, buffer_.size() - end_, 0);
@@ -60,10 +60,10 @@ bool SocketStream::isReadable() const {
 }
 
 Result<std::size_t> SocketStream::read(const Context& context, char* buffer, std::size_t size) {
-  if (ahead().empty()) return receive(context, buffer, size);
-  size = std::min(size, ahead().size());
-  std::memcpy(buffer, ahead().data(), size);
-  take(size);
+  if (buffered().empty()) return receive(context, buffer, size);
+  size = std::min(size, buffered().size());
+  std::memcpy(buffer, buffered().data(), size);
+  consume(size);
   return size;
 }
 

@@ -17,8 +17,8 @@ class SocketStream : public RawConnection {
   SocketStream(Descriptor socket, Duration sendTime) : socket_(std::move(socket)), sendTime_(sendTime) {}
 
   // Read, but not taken yet.
-  std::string_view ahead() const { return {buffer_.data() + begin_, end_ - begin_}; }
-  void take(std::size_t size) { begin_ += size; }
+  std::string_view buffered() const { return {buffer_.data() + begin_, end_ - begin_}; }
+  void consume(std::size_t size) { begin_ += size; }
 
   // Waits for more of it. How much came; 0 when the other end has finished.
   Result<std::size_t> readAhead(const Context& context);
@@ -39,7 +39,7 @@ class SocketStream : public RawConnection {
   int descriptor() const { return socket_.number(); }
 
  private:
-  void makeRoom();
+  void growBuffer();
   Result<std::size_t> receive(const Context& context, char* buffer, std::size_t size);
 
   const Descriptor socket_;

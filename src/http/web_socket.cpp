@@ -19,7 +19,7 @@ struct Frame {
 
 constexpr int brokenFrame = 1002, noCode = 1005, lost = 1006, brokenText = 1007, tooLong = 1009;
 
-constexpr Duration moment = 1s;  // for a goodbye and its answer
+constexpr Duration closeTime = 1s;  // for a close frame and its answer
 
 std::string bigEndian(std::uint64_t number, int bytes) {
   std::string text;
@@ -88,22 +88,22 @@ struct WebSocket::State {
   std::optional<Message> begun;  // a message whose last frame is still to come
 
   Turns writing;
-  bool silent = false;  // nothing may follow what was written
+  bool writingEnded = false;  // nothing may follow what was written
 
   std::mutex mutex;
   std::optional<Close> end;
-  std::string owedPong;
+  std::string queuedPong;
 
   Result<Message> read(const Context& context);
   Result<Frame> readFrame(const Context& context);
-  Result<> need(const Context& context, std::size_t size);
+  Result<> fillInput(const Context& context, std::size_t size);
   Failure endWith(Close close);
-  Failure takeGoodbye(const Context& context, std::string_view payload);
+  Failure answerClose(const Context& context, std::string_view payload);
   Failure refuse(const Context& context, int code, std::string reason);
 
   Result<> send(const Context& context, Opcode opcode, std::string_view payload);
-  void owePong(std::string_view payload);
-  void sendOwedPong(const Context& context);
+  void queuePong(std::string_view payload);
+  void sendQueuedPong(const Context& context);
 };
 
 Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
@@ -111,10 +111,10 @@ Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
   while (true) {
     auto [opcode, last, payload] = TRY(readFrame(context));
     if (opcode == Opcode::pong) continue;
-    if (opcode == Opcode::close) return takeGoodbye(context, payload);
+    if (opcode == Opcode::close) return answerClose(context, payload);
     if (opcode == Opcode::ping) {
-      owePong(payload);
-      sendOwedPong(context);
+      queuePong(payload);
+      sendQueuedPong(context);
       continue;
     }
     if ((opcode == Opcode::more) != begun.has_value()) return refuse(context, brokenFrame, "message out of order");
@@ -129,7 +129,7 @@ Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
 
 // Leaves the frame in `input` until it is whole, so that the next call can go on.
 Result<Frame> WebSocket::State::readFrame(const Context& context) {
-  TRY(need(context, 2));
+  TRY(fillInput(context, 2));
   auto first = static_cast<unsigned char>(input[0]), second = static_cast<unsigned char>(input[1]);
   if (!isWhole(first, second, !opener)) return refuse(context, brokenFrame, "broken frame");
   auto opcode = Opcode(first & 0x0F);
@@ -137,12 +137,12 @@ Result<Frame> WebSocket::State::readFrame(const Context& context) {
   std::uint64_t size = second & 0x7F;
   std::size_t sizeBytes = size < 126 ? 0 : size == 126 ? 2 : 8;
   auto start = 2 + sizeBytes + (opener ? 0 : 4);
-  TRY(need(context, start));
+  TRY(fillInput(context, start));
   if (sizeBytes > 0) size = fromBigEndian(std::string_view(input).substr(2, sizeBytes));
   if (opcode < Opcode::close && size > longestMessage - (begun ? begun->data.size() : 0))
     return refuse(context, tooLong, fmt::format("message longer than {} bytes", longestMessage));
 
-  TRY(need(context, start + size));
+  TRY(fillInput(context, start + size));
   Frame frame{opcode, bool(first & 0x80), input.substr(start, size)};
   if (!opener) mask(std::string_view(input).substr(start - 4, 4), frame.payload.data(), size);
   input.erase(0, start + size);
@@ -150,7 +150,7 @@ Result<Frame> WebSocket::State::readFrame(const Context& context) {
 }
 
 // Waits until `input` has `size` bytes.
-Result<> WebSocket::State::need(const Context& context, std::size_t size) {
+Result<> WebSocket::State::fillInput(const Context& context, std::size_t size) {
   constexpr std::size_t least = 4 << 10, most = 64 << 10;  // of one read
   while (input.size() < size) {
     if (std::lock_guard lock(mutex); end) return failureOf(*end);
@@ -171,7 +171,7 @@ Failure WebSocket::State::endWith(Close close) {
   return failureOf(*end);
 }
 
-Failure WebSocket::State::takeGoodbye(const Context& context, std::string_view payload) {
+Failure WebSocket::State::answerClose(const Context& context, std::string_view payload) {
   Close close;
   if (!payload.empty()) {
     close = {int(fromBigEndian(payload.substr(0, 2))),
@@ -179,15 +179,15 @@ Failure WebSocket::State::takeGoodbye(const Context& context, std::string_view p
     if (payload.size() < 2 || !mayBeSent(close.code) || !text::isValid(close.reason))
       return refuse(context, brokenFrame, "broken goodbye");
   }
-  (void)send(context.within(moment), Opcode::close, payload.substr(0, 2));
+  (void)send(context.within(closeTime), Opcode::close, payload.substr(0, 2));
   return endWith(std::move(close));
 }
 
 // Closes because of what the other end has sent.
 Failure WebSocket::State::refuse(const Context& context, int code, std::string reason) {
-  auto limit = context.within(moment);
+  auto limit = context.within(closeTime);
   (void)send(limit, Opcode::close, bigEndian(std::uint64_t(code), 2) + reason);
-  // To hang up while something is still arriving would overtake the goodbye.
+  // To hang up while something is still arriving would reset the connection before the close frame is read.
   for (char rest[1024]; connection->read(limit, rest, sizeof rest).value_or(0) > 0;) {
   }
   return endWith({code, std::move(reason)});
@@ -199,35 +199,35 @@ Result<> WebSocket::State::send(const Context& context, Opcode opcode, std::stri
   {
     auto turn = TRY(writing.take(context));
     if (context.ended()) return fail(context.cause());
-    if (silent) return fail(errors::closed, "closed");
+    if (writingEnded) return fail(errors::closed, "closed");
     sent = connection->write(context, frame);
-    silent = !sent || opcode == Opcode::close;
+    writingEnded = !sent || opcode == Opcode::close;
   }
-  sendOwedPong(context);
+  sendQueuedPong(context);
   return sent;
 }
 
-void WebSocket::State::owePong(std::string_view payload) {
+void WebSocket::State::queuePong(std::string_view payload) {
   std::lock_guard lock(mutex);
-  owedPong = frameOf(Opcode::pong, payload, opener);  // only the latest ping needs an answer
+  queuedPong = frameOf(Opcode::pong, payload, opener);  // only the latest ping needs an answer
 }
 
 // Never waits for a thread that is writing: it sends the pong afterwards. Else two ends that both
 // write and read nothing meanwhile would wait for each other.
-void WebSocket::State::sendOwedPong(const Context& context) {
-  auto owed = [this] {
+void WebSocket::State::sendQueuedPong(const Context& context) {
+  auto isQueued = [this] {
     std::lock_guard lock(mutex);
-    return !owedPong.empty();
+    return !queuedPong.empty();
   };
-  while (owed()) {
+  while (isQueued()) {
     auto turn = writing.tryTake();
     if (!turn) return;
     std::string pong;
     {
       std::lock_guard lock(mutex);
-      pong.swap(owedPong);
+      pong.swap(queuedPong);
     }
-    if (!silent) silent = !connection->write(context, pong);
+    if (!writingEnded) writingEnded = !connection->write(context, pong);
   }
 }
 
@@ -253,7 +253,7 @@ Result<> WebSocket::writeBinary(const Context& context, std::string_view bytes) 
 
 void WebSocket::close(int code, std::string_view reason) {
   constexpr std::size_t longestReason = 123;
-  auto limit = Context().within(moment);
+  auto limit = Context().within(closeTime);
   auto payload = code == noCode ? "" : bigEndian(std::uint64_t(code), 2).append(text::cutBytes(reason, longestReason));
   if (!state_->send(limit, Opcode::close, payload)) return;
   while (state_->read(limit)) {

@@ -39,11 +39,11 @@ bool isUpgrade(const Headers& headers) {
 Result<> readAnswer(const Context& context, SocketStream& line, std::string_view proof) {
   constexpr std::size_t longest = 16 << 10;
   std::size_t end;
-  while ((end = line.ahead().find("\r\n\r\n")) == std::string_view::npos) {
-    if (line.ahead().size() > longest) return fail("answer too long");
+  while ((end = line.buffered().find("\r\n\r\n")) == std::string_view::npos) {
+    if (line.buffered().size() > longest) return fail("answer too long");
     if (TRY(line.readAhead(context)) == 0) return fail(errors::closed, "connection closed without an answer");
   }
-  auto lines = text::split(line.ahead().substr(0, end), "\r\n");
+  auto lines = text::split(line.buffered().substr(0, end), "\r\n");
   constexpr std::string_view version = "HTTP/1.1 ", name = "sec-websocket-accept:";
   if (!lines[0].starts_with(version)) return fail("no HTTP answer");
   if (!lines[0].substr(version.size()).starts_with("101"))
@@ -52,7 +52,7 @@ Result<> readAnswer(const Context& context, SocketStream& line, std::string_view
     return text::sameIgnoringCase(each.substr(0, name.size()), name) && text::trim(each.substr(name.size())) == proof;
   });
   if (!proven) return fail("no WebSocket answer");
-  line.take(end + 4);
+  line.consume(end + 4);
   return {};
 }
 

@@ -82,7 +82,7 @@ Toolbox::Step surfaceArtifacts(Bridge& bridge) {
 }
 
 Room room(Bridge& bridge, RelayArtifact relay) {
-  auto takeIn = [&bridge, relay = std::move(relay)](http::Request& request, http::ResponseWriter& reply) {
+  auto handleArtifact = [&bridge, relay = std::move(relay)](http::Request& request, http::ResponseWriter& reply) {
     auto message = http::readJSON<ArtifactMessage>(request, longestMessage);
     if (!message) return http::writeError(reply, 400, "bad JSON: " + message.error().text());
     auto taken = recordGeneratedArtifact(bridge, relay, accountOfCaller(request, bridge),
@@ -92,7 +92,7 @@ Room room(Bridge& bridge, RelayArtifact relay) {
     reply.start(204);
   };
   Room room;
-  room.answer("/internal/generated-artifact", fromOwnProcess(takeIn));
+  room.answer("/internal/generated-artifact", fromOwnProcess(handleArtifact));
   return room;
 }
 

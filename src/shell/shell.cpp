@@ -70,7 +70,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     return 1;
   }
 
-  auto onSecondLaunch = [&](const auto& later, const std::string&) { links.takeSecondLaunch(later); };
+  auto onSecondLaunch = [&](const auto& later, const std::string&) { links.handleSecondLaunch(later); };
   if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
   openToPages(platform, bundles, drafts, access, commands);
   openOutsideLinks(platform, tasks);

@@ -60,7 +60,7 @@ class ToolsAtWork {
  public:
   explicit ToolsAtWork(agents::TurnWatch& watch) : watch_(watch) {}
 
-  void hear(const runtime::EventEnvelope& event) {
+  void onEvent(const runtime::EventEnvelope& event) {
     watch_.heard();
     bool speaks = event.kind.starts_with("message.") || event.kind == "reasoning.summary";
     if (speaks) running_.clear();  // what still runs does so in the background
@@ -106,7 +106,7 @@ void VideoTurn::run() {
   auto turn = ground_.conversations.take(context_, {session.account, conversationID});
   auto done = turn ? worked() : fail(turn.error());
   bool stalled = watch->stalled();
-  watch.reset();  // nothing is told after the end
+  watch.reset();  // it must not add to a finished answer
 
   auto said = generation_->contentString();
   auto error = done ? std::nullopt : std::optional(done.error());
@@ -132,7 +132,7 @@ void VideoTurn::refreshKnowledge() const {
   auto& bridge = ground_.bridge;
   const auto& workspace = order_.workspace;
   const auto project = order_.projectID;
-  if (accountOf(*bridge.config()) != order_.session.account) return;  // what they know is nothing for this video
+  if (accountOf(*bridge.config()) != order_.session.account) return;  // somebody else has signed in
   Tasks copies(context_.within(10s));  // side by side: nobody wants to wait for a service that hangs
   auto renew = [&](std::string_view what, auto materialize) {
     auto about = fmt::format("[video] {} materialization for project {}", what, project);
@@ -207,7 +207,7 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                               request.askedTools.push_back("video_transcribe");
                               request.toolVariables[allowedScriptVariable] = script;
                             },
-                        .onEvent = [&](const runtime::EventEnvelope& event) { tools.hear(event); },
+                        .onEvent = [&](const runtime::EventEnvelope& event) { tools.onEvent(event); },
                         .place = "video workspace",
                         .thread = "video session",
                         .runtime = "video runtime"};

@@ -17,7 +17,7 @@ const char droppedFilesScript[] = R"js((() => {
     const types = event.dataTransfer.types;
     return types.includes('text/uri-list') && !types.includes('text/plain');
   };
-  const tell = (type, target, files) => {
+  const dispatch = (type, target, files) => {
     const dataTransfer = new DataTransfer();
     for (const file of files) dataTransfer.items.add(file);
     const event = new DragEvent(type, {bubbles: true, cancelable: true, composed: true, dataTransfer, ...place});
@@ -28,8 +28,8 @@ const char droppedFilesScript[] = R"js((() => {
     if (target === below) return;
     const former = below;
     below = target;
-    if (below) tell('dragenter', below, unknown);
-    if (former) tell('dragleave', former, unknown);
+    if (below) dispatch('dragenter', below, unknown);
+    if (former) dispatch('dragleave', former, unknown);
   };
   const leave = () => {
     move(null);
@@ -47,7 +47,7 @@ const char droppedFilesScript[] = R"js((() => {
     if (event.type !== 'dragover') return;
     place = {clientX: event.clientX, clientY: event.clientY, screenX: event.screenX, screenY: event.screenY};
     move(document.elementsFromPoint(event.clientX, event.clientY).find(element => element !== cover));
-    const taken = below && (tell('dragover', below, unknown) || below.type === 'file');
+    const taken = below && (dispatch('dragover', below, unknown) || below.type === 'file');
     if (taken) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';
@@ -60,7 +60,7 @@ const char droppedFilesScript[] = R"js((() => {
     below = null;
     cover.remove();
     cover.value = '';
-    if (tell('drop', target, files) || target.type !== 'file') return;
+    if (dispatch('drop', target, files) || target.type !== 'file') return;
     const dataTransfer = new DataTransfer();
     for (const file of files) dataTransfer.items.add(file);
     target.files = dataTransfer.files;

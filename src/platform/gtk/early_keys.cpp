@@ -13,14 +13,14 @@ struct EarlyKeys {
   std::vector<std::unique_ptr<GdkEvent, decltype(&::gdk_event_free)>> events;
   bool hasLoaded = false, isOver = false;
 
-  gboolean take(GdkEvent* event) {
+  gboolean hold(GdkEvent* event) {
     if (!isOver) events.emplace_back(::gdk_event_copy(event), &::gdk_event_free);
     return !isOver;
   }
 };
 using Held = std::shared_ptr<EarlyKeys>;
 
-void giveBack(GObject*, GAsyncResult*, gpointer held) {
+void replay(GObject*, GAsyncResult*, gpointer held) {
   std::unique_ptr<Held> keys(static_cast<Held*>(held));
   (*keys)->isOver = true;
   for (const auto& event : (*keys)->events) ::gtk_main_do_event(event.get());
@@ -37,11 +37,11 @@ constexpr char becomeReady[] = R"(
 void keepEarlyKeys(GtkWindow* frame, WebKitWebView* page) {
   auto keys = std::make_shared<EarlyKeys>();
   for (const auto* signal : {"key-press-event", "key-release-event"})
-    connect<gboolean(GtkWidget*, GdkEvent*)>(frame, signal, [keys](auto*, auto* event) { return keys->take(event); });
+    connect<gboolean(GtkWidget*, GdkEvent*)>(frame, signal, [keys](auto*, auto* event) { return keys->hold(event); });
   connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed", [keys](auto* page, auto event) {
     if (event != WEBKIT_LOAD_FINISHED || std::exchange(keys->hasLoaded, true)) return;
-    ::webkit_web_view_call_async_javascript_function(page, becomeReady, -1, nullptr, nullptr, nullptr, nullptr,
-                                                     &giveBack, new Held(keys));
+    ::webkit_web_view_call_async_javascript_function(page, becomeReady, -1, nullptr, nullptr, nullptr, nullptr, &replay,
+                                                     new Held(keys));
   });
 }
 

@@ -10,12 +10,12 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-// Pages save and send things as they leave. Nobody tells when those have got out, but the user sees
-// no window any more and doesn't wait.
-constexpr guint farewell = 300;  // ms
+// Pages save and send things as they close, and nothing reports when that is done. The user sees no window any more by
+// then, and doesn't wait.
+constexpr guint timeAfterPages = 300;  // ms
 
-// For a page that can't leave yet: longer than a window waits for the last keys.
-constexpr guint patience = 12'000;
+// For pages that take longer to close: more than a window waits for the last keys.
+constexpr guint timeForPages = 12'000;
 
 // Dialogs too: that ends the loops in which somebody waits for an answer.
 void destroyAllWindows() {
@@ -94,14 +94,14 @@ void Loop::restart() {
   });
 }
 
-// Comes here again when the last page has gone, or when somebody has no patience.
+// Called again when the last window has closed, or when the user asks once more.
 void Loop::leave() {
   bool waits = !std::exchange(leaving_, true) && onLeaving_ && onLeaving_();
   auto onTime = [](gpointer loop) -> gboolean {
     static_cast<Loop*>(loop)->end();
     return G_SOURCE_REMOVE;
   };
-  ::g_timeout_add(waits ? patience : farewell, onTime, this);
+  ::g_timeout_add(waits ? timeForPages : timeAfterPages, onTime, this);
 }
 
 void Loop::end() {

@@ -23,8 +23,8 @@ class Loop final : public platform::Loop {
   // Main thread. Runs `work` on another one; the loop's end waits for it.
   void runOnWorker(const std::function<void()>& work);
 
-  // Runs when the end has been asked for, while pages can still act. Gives whether somebody will ask again once they
-  // have gone.
+  // Runs when the program is to end, while pages can still save something. True when requestExit() will come again,
+  // once the last window has closed.
   void onLeaving(std::function<bool()> handler) { onLeaving_ = std::move(handler); }
   bool leaving() const { return leaving_; }
   bool restarting() const { return restarting_; }

@@ -126,7 +126,7 @@ WebKitWebView* Pages::newView(const std::string& label) {
   g_autoptr(WebKitUserContentManager) manager = newContentManager();
   auto* view = WEBKIT_WEB_VIEW(
       ::g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_, "user-content-manager", manager, nullptr));
-  takeCalls(view, label);
+  connectCalls(view, label);
   followLinks(view);
   shortenContextMenu(view);
   revive(view);
@@ -182,7 +182,7 @@ std::set<std::string> Pages::ownPages() const {
   return patterns;
 }
 
-void Pages::takeCalls(WebKitWebView* view, const std::string& label) {
+void Pages::connectCalls(WebKitWebView* view, const std::string& label) {
   auto* manager = ::webkit_web_view_get_user_content_manager(view);
   auto onMessage = [this, label, pageURL = shownPage(view)](WebKitUserContentManager*, JSCValue* message,
                                                             WebKitScriptMessageReply* reply) -> gboolean {

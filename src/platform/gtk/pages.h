@@ -42,7 +42,7 @@ class Pages final : public platform::Pages {
   void allowNotifications(WebKitWebContext* context);
   WebKitUserContentManager* newContentManager();
   std::set<std::string> ownPages() const;  // the patterns of all that get a start script
-  void takeCalls(WebKitWebView* view, const std::string& label);
+  void connectCalls(WebKitWebView* view, const std::string& label);
   void followLinks(WebKitWebView* view);
   bool canShow(const std::string& scheme) const;
 

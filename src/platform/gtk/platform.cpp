@@ -34,7 +34,7 @@ struct Backend {
 };
 
 // Without a graphics device pages are drawn in software, and the web view need not look for faster ways.
-void tellOfMissingGraphics() {
+void drawInSoftwareWithoutGraphics() {
   if (!fs::exists("/dev/dri")) ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
 }
 
@@ -44,7 +44,7 @@ Backend* backend = nullptr;
 
 Platform& start(const Identity& identity) {
   posix::awaitInheritedChildren();
-  tellOfMissingGraphics();
+  drawInSoftwareWithoutGraphics();
   ::g_set_prgname(identity.identifier.c_str());
   ::g_set_application_name(identity.name.c_str());
   backend = new Backend(identity, posix::foldersOf(identity.identifier));

@@ -52,8 +52,8 @@ bool handleKey(GtkWindow* frame, GdkEventKey* event) {
          ::gtk_bindings_activate_event(G_OBJECT(frame), event);
 }
 
-// A key without a meaning, as if it had been pressed now.
-void pressNothing(GtkWidget* frame) {
+// Presses a key that no page and no menu uses.
+void sendEmptyKey(GtkWidget* frame) {
   auto* event = ::gdk_event_new(GDK_KEY_PRESS);
   event->key.window = GDK_WINDOW(g_object_ref(::gtk_widget_get_window(frame)));
   event->key.keyval = GDK_KEY_VoidSymbol;
@@ -64,9 +64,9 @@ void pressNothing(GtkWidget* frame) {
 }
 
 // A page takes one key after the other, and while the machine is busy it is seconds behind. Whoever closes the window
-// has written all of it, so this waits in the same row: behind the last key comes one that nobody has a use for. The
-// page may ask then whether to leave, and save what it has to.
-void takeKeys(GtkWindow* frame, WebKitWebView* page) {
+// has written all of it, so one more key goes to the page, which comes back unused once all before it have been taken.
+// Only then the page is asked to close, and may save what it has to.
+void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
   constexpr guint longest = 10'000;  // ms; the page may hang, or take every key
   auto isClosing = std::make_shared<bool>(false);
   auto close = [page, isClosing] {
@@ -75,7 +75,7 @@ void takeKeys(GtkWindow* frame, WebKitWebView* page) {
   connect<gboolean(GtkWidget*, GdkEvent*)>(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
     if (std::exchange(*isClosing, true)) return true;
     callLater(page, longest, close);
-    pressNothing(frame);
+    sendEmptyKey(frame);
     return true;
   });
   connect<gboolean(GtkWidget*, GdkEventKey*)>(frame, "key-press-event", [close](GtkWidget* frame, GdkEventKey* event) {
@@ -142,7 +142,7 @@ void Windows::bringForward(GtkWindow* frame) {
 
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
-  takeKeys(window.frame, window.page);
+  closeAfterLastKey(window.frame, window.page);
   connect<void(WebKitWebView*)>(window.page, "close",
                                 [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
 

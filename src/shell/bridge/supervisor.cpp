@@ -17,8 +17,8 @@ constexpr std::string_view target = "x86_64-apple-darwin", universal = "universa
 // A run that ends sooner was a failure; the next start waits longer.
 constexpr auto properRun = 30s;
 
-// A bridge that has closed its port may still have an answer to finish.
-constexpr auto lastWork = 10s;
+// How long a bridge that has closed its port may finish its answers.
+constexpr auto finishTime = 10s;
 
 // A bridge with this variable ends with its input, which the Child holds until this process ends. The value tells whose
 // it is, so that the next run can end one that is still there.
@@ -104,14 +104,14 @@ Result<std::unique_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar() {
                   .folder = {},
                   .environment = bridgeEnvironment(folders)};
   if (!findProgram(command.program, {})) return fail("sidecar binary missing: {}", command.program);
-  auto tell = [this](std::string_view line) { tellLine(line); };
-  return TRY_IN("spawn failed", Child::start(command, {byLine(tell), byLine(tell)}));
+  auto forward = [this](std::string_view line) { forwardLine(line); };
+  return TRY_IN("spawn failed", Child::start(command, {byLine(forward), byLine(forward)}));
 }
 
 // The exit code, if there is one.
 std::optional<int> BridgeSupervisor::awaitEnd(Child& sidecar, const Context& wanted) {
   auto status = sidecar.wait(wanted);
-  if (!status && shutdownBridgeGracefully()) status = sidecar.wait(Context().within(lastWork));
+  if (!status && shutdownBridgeGracefully()) status = sidecar.wait(Context().within(finishTime));
   if (!status) {
     log("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
     sidecar.signal(SIGKILL);
@@ -121,7 +121,7 @@ std::optional<int> BridgeSupervisor::awaitEnd(Child& sidecar, const Context& wan
   return status ? status->code : std::nullopt;
 }
 
-void BridgeSupervisor::tellLine(std::string_view line) {
+void BridgeSupervisor::forwardLine(std::string_view line) {
   auto shown = text::repair(line);
   logf("[bridge] {}", std::string_view(shown).substr(0, shown.find_last_not_of(" \t\r\n\f\v") + 1));
   events_.sendText("bridge-log", shown);

@@ -32,7 +32,7 @@ class BridgeSupervisor {
   void keepRunning(const Context& wanted);
   Result<std::unique_ptr<Child>> spawnBridgeSidecar();
   std::optional<int> awaitEnd(Child& sidecar, const Context& wanted);
-  void tellLine(std::string_view line);
+  void forwardLine(std::string_view line);
 
   platform::Desktop& desktop_;
   PageEvents& events_;

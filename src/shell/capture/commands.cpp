@@ -33,8 +33,8 @@ Result<> CaptureSupervisor::start(const Context& context, const CaptureStartArgs
   std::lock_guard lock(sessionMutex_);
   if (session_ && session_->isLive()) return fail("capture is already running");
   session_.reset();
-  auto tell = [this](const CaptureStatus& status) { emitCaptureState(status); };
-  session_ = TRY(CaptureSession::start(context, audio_, args, sources, tell));
+  auto onStatus = [this](const CaptureStatus& status) { emitCaptureState(status); };
+  session_ = TRY(CaptureSession::start(context, audio_, args, sources, onStatus));
   session_->announce();
   return {};
 }

@@ -92,7 +92,7 @@ Result<std::vector<std::uint8_t>> captureSources(const CaptureStartArgs& args) {
 struct CaptureSession::Shared {
   platform::Audio& audio;
   const CaptureStartArgs args;
-  const Tell tell;
+  const OnStatus onStatus;
   const Duration longestGap;
   const std::shared_ptr<CaptureUpload> upload;
   Queue<Result<>> started{255};  // one report of each thread
@@ -141,16 +141,19 @@ void CaptureSession::Shared::reportFailure(const Error& error) {
     stopping.cancel();
   }
   upload->finish();
-  tell({.state = "error", .error = error.text(), .channels = args.channels});
+  onStatus({.state = "error", .error = error.text(), .channels = args.channels});
 }
 
 Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& context, platform::Audio& audio,
                                                               const CaptureStartArgs& args,
-                                                              const std::vector<std::uint8_t>& sources, Tell tell,
-                                                              Duration longestGap) {
+                                                              const std::vector<std::uint8_t>& sources,
+                                                              OnStatus onStatus, Duration longestGap) {
   auto upload = TRY(CaptureUpload::open(context, args.port, args.sessionID, args.pin));
-  auto shared = std::shared_ptr<Shared>(new Shared{
-      .audio = audio, .args = args, .tell = std::move(tell), .longestGap = longestGap, .upload = std::move(upload)});
+  auto shared = std::shared_ptr<Shared>(new Shared{.audio = audio,
+                                                   .args = args,
+                                                   .onStatus = std::move(onStatus),
+                                                   .longestGap = longestGap,
+                                                   .upload = std::move(upload)});
   std::unique_ptr<CaptureSession> session(new CaptureSession(shared));
   for (auto channel : sources) {
     Context running;
@@ -187,7 +190,7 @@ bool CaptureSession::isLive() const {
 void CaptureSession::announce() {
   std::lock_guard lock(shared_->mutex);
   if (!shared_->stopping.ended())
-    shared_->tell({.state = "recording", .error = {}, .channels = shared_->args.channels});
+    shared_->onStatus({.state = "recording", .error = {}, .channels = shared_->args.channels});
 }
 
 }  // namespace pelora::shell

@@ -39,13 +39,13 @@ struct CaptureStatus {
 class CaptureSession {
  public:
   // Tells of a change, on any thread.
-  using Tell = std::function<void(const CaptureStatus& status)>;
+  using OnStatus = std::function<void(const CaptureStatus& status)>;
 
   // Returns when every microphone plays, or why one doesn't. One that gives no sound for `longestGap` has failed: in a
   // silent room it still does.
   static Result<std::unique_ptr<CaptureSession>> start(const Context& context, platform::Audio& audio,
                                                        const CaptureStartArgs& args,
-                                                       const std::vector<std::uint8_t>& sources, Tell tell,
+                                                       const std::vector<std::uint8_t>& sources, OnStatus onStatus,
                                                        Duration longestGap = 10s);
 
   // Sends what is left, then ends the upload. Waits 5 s at most.

@@ -12,7 +12,7 @@ namespace {
 constexpr const char* ownPlatform = "linux-x86_64";
 constexpr std::size_t longestPackage = std::size_t(1) << 30;
 
-constexpr ErrorKind toldAlready{"told already"};  // the user has seen why
+constexpr ErrorKind alreadyShown{"told already"};  // the user has seen why
 
 http::ClientRequest requestFor(const ShellSettings& settings, const std::string& url) {
   http::ClientRequest request{.url = url, .headTime = 30s, .quietTime = 60s, .redirects = 5};
@@ -49,7 +49,7 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
   auto release = TRY(newerRelease(context));
   if (!release) {
     logf("[updater] already on latest version ({})", settings_.version);
-    if (interactive) sayUpToDate();
+    if (interactive) showUpToDate();
     return {};
   }
   logf("[updater] update available: {} -> {}", settings_.version, release->version);
@@ -67,10 +67,10 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
     platform_.loop.restart();
   } else if (!context.ended()) {
     bridge_.start();
-    sayFailed(fmt::format("Pelora Desktop {} could not be installed. The version you have goes on working.",
-                          release->version),
-              installed.error());
-    return fail(toldAlready, "{}", installed.error().text());
+    showFailure(fmt::format("Pelora Desktop {} could not be installed. The version you have goes on working.",
+                            release->version),
+                installed.error());
+    return fail(alreadyShown, "{}", installed.error().text());
   }
   return installed;
 }
@@ -85,7 +85,8 @@ void SelfUpdate::checkNow() {
   auto check = [this](const Context& context) {
     auto checked = runDesktopUpdate(context, true);
     orLog("[updater] manual check failed", checked);
-    if (!checked && !checked.error().is(toldAlready)) sayFailed("Pelora could not look for updates.", checked.error());
+    if (!checked && !checked.error().is(alreadyShown))
+      showFailure("Pelora could not look for updates.", checked.error());
   };
   orLog("[updater] manual check failed", tasks_.start("updates", check));
 }
@@ -103,7 +104,7 @@ Result<std::optional<SelfUpdate::Release>> SelfUpdate::newerRelease(const Contex
   return release;
 }
 
-void SelfUpdate::sayUpToDate() {
+void SelfUpdate::showUpToDate() {
   platform_.dialogs.ask(
       {.kind = platform::Message::info,
        .title = "Up to date",
@@ -111,7 +112,7 @@ void SelfUpdate::sayUpToDate() {
        .buttons = {"OK"}});
 }
 
-void SelfUpdate::sayFailed(const std::string& what, const Error& reason) {
+void SelfUpdate::showFailure(const std::string& what, const Error& reason) {
   platform_.dialogs.ask({.kind = platform::Message::error,
                          .title = "Not updated",
                          .text = fmt::format("{}\n\n{}", what, reason.text()),

@@ -33,8 +33,8 @@ class SelfUpdate {
   struct Release;
 
   Result<std::optional<Release>> newerRelease(const Context& context) const;
-  void sayUpToDate();
-  void sayFailed(const std::string& what, const Error& reason);
+  void showUpToDate();
+  void showFailure(const std::string& what, const Error& reason);
   bool userWants(const Release& release);
   Result<std::string> download(const Context& context, const Package& package) const;
   Result<> install(const Context& context, const Release& release);

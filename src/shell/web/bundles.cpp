@@ -44,7 +44,7 @@ std::optional<fs::path> WebBundles::selectActiveBundle() const {
 Result<> WebBundles::updateWebBundle(const Context& context) {
   auto turn = TRY(updating_.take(context));
   servedBundleRoot();  // chosen before there is anything newer
-  tell({.state = "checking"}, "checking");
+  publish({.state = "checking"}, "checking");
 
   auto cache = TRY(webCacheDir(platform_.desktop.folders()));
   auto active = resolveActiveBundle(cache, settings_);
@@ -52,15 +52,15 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   auto manifest = TRY(fetchBundleManifest(context, settings_));
   const auto& version = manifest.version;
   if (auto fits = validateBundleManifest(manifest, settings_); !fits) {
-    tellIncompatible(manifest, fits.error().text());
+    publishIncompatible(manifest, fits.error().text());
     return {};
   }
   if (active == version) {
     logf("[web-bundle] already on latest ({})", version);
-    if (showsDrafts()) {  // and offers the release, which waits for them
-      tell({"updated", version}, "updated", {{"version", version}});
+    if (showsDrafts()) {  // the release isn't shown before they are done
+      publish({"updated", version}, "updated", {{"version", version}});
     } else {
-      tell({"up_to_date", version}, "up-to-date");
+      publish({"up_to_date", version}, "up-to-date");
     }
     return {};
   }
@@ -68,7 +68,7 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   logf("[web-bundle] new version available: {} -> {}", active.value_or("(none)"), version);
   TRY(installBundle(context, settings_, manifest, cache));
   logf("[web-bundle] cached version {} ready", version);
-  tell({"updated", version}, "updated", {{"version", version}});
+  publish({"updated", version}, "updated", {{"version", version}});
 
   std::set<std::string> kept{version};
   for (const auto& other : {active, servedVersion(), readBundleMarker(cache, "previous")}) {
@@ -107,7 +107,7 @@ void WebBundles::checkAndReport(const Context& context, std::string_view which) 
   if (updated || context.ended()) return;
   const auto& reason = updated.error().text();
   logf("[web-bundle] {} update check failed: {}", which, reason);
-  tell({.state = "unavailable"}, "unavailable", {{"reason", reason}});
+  publish({.state = "unavailable"}, "unavailable", {{"reason", reason}});
 }
 
 void WebBundles::reloadMainWindow() {
@@ -128,16 +128,16 @@ void WebBundles::setStatus(WebBundleStatus status) {
 }
 
 // The status first: pages may ask for it at once.
-void WebBundles::tell(WebBundleStatus status, std::string_view event, const Details& details) {
+void WebBundles::publish(WebBundleStatus status, std::string_view event, const Details& details) {
   setStatus(std::move(status));
   events_.send(fmt::format("web-bundle://{}", event), details.empty() ? "null" : json::encode(details));
 }
 
-void WebBundles::tellIncompatible(const BundleManifest& manifest, const std::string& reason) {
+void WebBundles::publishIncompatible(const BundleManifest& manifest, const std::string& reason) {
   const auto& needed = manifest.requirements.minimumShellVersion;
   logf("[web-bundle] incompatible bundle {}: {}", manifest.version, reason);
-  tell({"incompatible", manifest.version, reason, needed}, "incompatible",
-       {{"version", manifest.version}, {"minimumShellVersion", needed}, {"reason", reason}});
+  publish({"incompatible", manifest.version, reason, needed}, "incompatible",
+          {{"version", manifest.version}, {"minimumShellVersion", needed}, {"reason", reason}});
 }
 
 Commands WebBundles::commands() {

@@ -77,8 +77,8 @@ class WebBundles {
 
   WebBundleStatus status() const;
   void setStatus(WebBundleStatus status);
-  void tell(WebBundleStatus status, std::string_view event, const Details& details = {});
-  void tellIncompatible(const BundleManifest& manifest, const std::string& reason);
+  void publish(WebBundleStatus status, std::string_view event, const Details& details = {});
+  void publishIncompatible(const BundleManifest& manifest, const std::string& reason);
 
   platform::Platform& platform_;
   const ShellSettings& settings_;

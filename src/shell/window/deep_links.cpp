@@ -26,7 +26,7 @@ bool DeepLinks::openFrom(const std::vector<std::string>& arguments) {
   return true;
 }
 
-void DeepLinks::takeSecondLaunch(const std::vector<std::string>& arguments) {
+void DeepLinks::handleSecondLaunch(const std::vector<std::string>& arguments) {
   if (!openFrom(arguments)) showMainWindow(windows_);
 }
 

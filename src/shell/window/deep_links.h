@@ -21,7 +21,7 @@ class DeepLinks {
   bool openFrom(const std::vector<std::string>& arguments);
 
   // A second start of the program brings this one to the front.
-  void takeSecondLaunch(const std::vector<std::string>& arguments);
+  void handleSecondLaunch(const std::vector<std::string>& arguments);
 
   // take_pending_deep_link; and has_pending_sign_in, for a page that leaves such a link to a later one.
   Commands commands();

@@ -67,7 +67,7 @@ void showDiagnostics(platform::Platform& platform) {
 
 Result<> installMenus(platform::Platform& platform, const ShellSettings& settings, PageEvents& events,
                       WebBundles& bundles, SelfUpdate& updates, Tasks& tasks) {
-  auto tellPages = [&](const char* action) { return [&events, action] { events.sendText("menu-action", action); }; };
+  auto sendToPages = [&](const char* action) { return [&events, action] { events.sendText("menu-action", action); }; };
   auto runInMain = [&](const char* script) {
     return [&windows = platform.windows, script] { (void)windows.runScript("main", script); };  // if it's there
   };
@@ -79,8 +79,8 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
     orLog("[diagnostics]", tasks.start("diagnostics", [&](const Context&) { showDiagnostics(platform); }));
   };
   const std::map<std::string, std::function<void()>> actions = {
-      {"file_new_doc", tellPages("new-document")},
-      {"tray_sync", tellPages("sync-now")},
+      {"file_new_doc", sendToPages("new-document")},
+      {"tray_sync", sendToPages("sync-now")},
       {"tray_show", [&] { showMainWindow(platform.windows); }},
       {"history_back", runInMain("window.history.back()")},
       {"history_forward", runInMain("window.history.forward()")},

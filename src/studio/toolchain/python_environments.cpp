@@ -28,18 +28,18 @@ Result<> removeEnvironment(const fs::path& folder) {
 
 // Passes on what the command says. Its last lines explain a failure.
 Result<> runVideoEnvCommand(const Context& context, const fs::path& program, std::vector<std::string> arguments,
-                            const std::function<void(std::string_view line)>& tell) {
+                            const std::function<void(std::string_view line)>& onLine) {
   constexpr std::size_t kept = 12, longestLine = 256 << 10;
   std::vector<std::string> lastLines;
-  auto take = [&](std::string_view said) {
+  auto keepLine = [&](std::string_view said) {
     auto line = text::trim(said);
     if (line.empty()) return;
     if (lastLines.size() == kept) lastLines.erase(lastLines.begin());
     lastLines.emplace_back(line);
-    tell(line);
+    onLine(line);
   };
   const Command command{.program = program, .arguments = std::move(arguments), .oneOutput = true};
-  auto done = run(context, command, {}, {byLine(take, longestLine), {}}).succeeded();
+  auto done = run(context, command, {}, {byLine(keepLine, longestLine), {}}).succeeded();
   if (done || lastLines.empty()) return done;
   return fail("{}: {}", done.error().text(), text::join(lastLines, " | "));
 }
@@ -107,8 +107,8 @@ Result<> installVideoEnvironment(const Context& context, const Config& config, c
 
   auto patience = context.within(45min);
   auto runUv = [&](std::string_view phase, std::vector<std::string> arguments) {
-    auto tell = [&](std::string_view line) { report({.file = key, .phase = phase, .message = std::string(line)}); };
-    return runVideoEnvCommand(patience, uv->path, std::move(arguments), tell);
+    auto onLine = [&](std::string_view line) { report({.file = key, .phase = phase, .message = std::string(line)}); };
+    return runVideoEnvCommand(patience, uv->path, std::move(arguments), onLine);
   };
   TRY_IN(fmt::format("create python {} environment", version),
          runUv("extracting", {"venv", "--python", version, folder.string()}));

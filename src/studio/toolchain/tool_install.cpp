@@ -91,12 +91,12 @@ std::string videoToolArchiveName(const VideoToolsManifestTool& tool, std::string
 
 Result<> downloadVideoToolArchive(const Context& context, const VideoToolsPlatform& platform, const fs::path& target,
                                   std::string_view key, const ReportVideoToolProgress& report) {
-  auto tell = [&](const http::DownloadProgress& progress) {
+  auto forward = [&](const http::DownloadProgress& progress) {
     report({key, progress.phase, progress.bytes, progress.total, progress.percent});
   };
-  auto file =
-      TRY(http::download(context, {.url = platform.url, .sha256 = platform.sha256, .target = target, .report = tell}));
-  if (file.wasHere) tell({"verifying", std::int64_t(file.size), std::int64_t(file.size), 100});
+  auto file = TRY(
+      http::download(context, {.url = platform.url, .sha256 = platform.sha256, .target = target, .report = forward}));
+  if (file.wasHere) forward({"verifying", std::int64_t(file.size), std::int64_t(file.size), 100});
   return {};
 }
 

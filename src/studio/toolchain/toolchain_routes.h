@@ -6,7 +6,7 @@
 namespace pelora::studio {
 
 // For the page that sets the video tools up: which there are, installing them, and whether all is ready for work.
-// `awaitSearchPath` waits until all folders are known in which the user has programs; may be empty.
+// `awaitSearchPath` waits until the PATH of the user's login shell is known; may be empty.
 void addToolchainRoutes(Room& room, Bridge& bridge,
                         const std::function<void(const Context& context)>& awaitSearchPath = {});
 

@@ -80,7 +80,7 @@ Result<std::string> runMediaProgram(const Context& context, std::string_view wha
 Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
                               const std::vector<std::string>& arguments, const fs::path& folder,
                               std::string_view input) {
-  // It would tell its progress and much else, until nothing else is left of its last words.
+  // Without "-v error" its progress would fill the last lines, which explain a failure.
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;

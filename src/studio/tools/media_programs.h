@@ -10,8 +10,8 @@
 // ffmpeg, ffprobe and others at work.
 namespace pelora::studio {
 
-// Runs a program to its end and gives what it has printed. The error of `what` has the last words of the program. It
-// ends with its context, and with this process.
+// Runs a program to its end and gives what it has printed. Its last lines stand in the error, behind `what`. It ends
+// with its context, and with this process.
 Result<std::string> runMediaProgram(const Context& context, std::string_view what, Command command,
                                     std::string_view input = {});
 

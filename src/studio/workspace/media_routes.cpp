@@ -123,7 +123,7 @@ void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply
   http::writeJSON(reply, 200, results);
 }
 
-Result<> takeBody(const http::Request& request, Draft& draft) {
+Result<> saveBody(const http::Request& request, Draft& draft) {
   std::string buffer(256 << 10, '\0');
   std::uint64_t taken = 0;
   while (auto size = TRY(request.stream->read(buffer.data(), buffer.size()))) {
@@ -151,7 +151,7 @@ void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply
                       "the link manifest could not be read, so the file was not imported - check media/.links.json");
   }
   auto stored = writeVideoMediaFile(request.context, *workspace, "media", *name,
-                                    [&](Draft& draft) { return takeBody(request, draft); });
+                                    [&](Draft& draft) { return saveBody(request, draft); });
   if (stored) return http::writeJSON(reply, 200, VideoImportResult{.source = *name, .dest = *stored});
   bridge.logf("[video] upload {} for project {} failed: {}", text::quote(*name), project, stored.error().text());
   writeError(reply, 500, "the file could not be written to the media bin. Check free disk space, then try again.");

@@ -62,8 +62,8 @@ Failure escapes(std::string_view relative = {}) {
 }
 
 // Makes the folders that are missing. Step by step, as an agent may put a link into the way at any moment.
-Result<Descriptor> openBeneath(const fs::path& workspace, std::string_view folder, std::string_view told) {
-  if (!isLocal(told)) return escapes(told);
+Result<Descriptor> openBeneath(const fs::path& workspace, std::string_view folder, std::string_view relative) {
+  if (!isLocal(relative)) return escapes(relative);
   constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
   Descriptor at(::open(workspace.c_str(), flags));
   if (!at) return fail(Error::ofSystem(errno).in(workspace.string()));
@@ -71,8 +71,8 @@ Result<Descriptor> openBeneath(const fs::path& workspace, std::string_view folde
     if (step.empty() || step == ".") continue;
     ::mkdirat(at.number(), step.c_str(), 0755);
     Descriptor next(::openat(at.number(), step.c_str(), flags | O_NOFOLLOW));
-    if (!next && (errno == ELOOP || errno == ENOTDIR)) return escapes(told);
-    if (!next) return fail(Error::ofSystem(errno).in(std::string(told)));
+    if (!next && (errno == ELOOP || errno == ENOTDIR)) return escapes(relative);
+    if (!next) return fail(Error::ofSystem(errno).in(std::string(relative)));
     at = std::move(next);
   }
   return at;
