@@ -37,7 +37,7 @@ class Pages {
 
   // Runs in the top frame of the pages whose address matches a pattern ("http://localhost:3001/*"),
   // before their own scripts. These pages may also show notifications.
-  virtual void addStartScript(std::string script, std::vector<std::string> pagePatterns) = 0;
+  virtual void setStartScript(std::string script, std::vector<std::string> pagePatterns) = 0;
 
   // A page calls through `window.webkit.messageHandlers.pelora.postMessage(text)`, which gives a
   // promise of the reply's JSON text.

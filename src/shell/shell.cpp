@@ -27,7 +27,7 @@ void openToPages(platform::Platform& platform, WebBundles& bundles, const Drafts
   auto& pages = platform.pages;
   pages.serveScheme(std::string(appScheme),
                     [&](const auto& request) { return serveAppScheme(bundles, drafts, request); });
-  pages.addStartScript(access.clientScript(), CommandAccess::pagePatterns());
+  pages.setStartScript(access.clientScript(), CommandAccess::pagePatterns());
   pages.onCall(
       [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/context.h"
+#include "base/text.h"
 #include "platform/gtk/dropped_files.h"
 #include "platform/gtk/objects.h"
 
@@ -113,14 +114,6 @@ std::string textOf(JSCValue* value) {
 
 }  // namespace
 
-void Pages::serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) {
-  schemes_.push_back({loop_, std::move(scheme), std::move(answer)});
-}
-
-void Pages::addStartScript(std::string script, std::vector<std::string> pagePatterns) {
-  scripts_.push_back({std::move(script), std::move(pagePatterns)});
-}
-
 WebKitWebView* Pages::newView(const std::string& label) {
   if (!context_) context_ = newContext();
   g_autoptr(WebKitUserContentManager) manager = newContentManager();
@@ -141,12 +134,10 @@ WebKitWebContext* Pages::newContext() {
   ::webkit_cookie_manager_set_persistent_storage(::webkit_website_data_manager_get_cookie_manager(data),
                                                  cookies.c_str(), WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
   auto* security = ::webkit_web_context_get_security_manager(context);
-  for (auto& scheme : schemes_) {
-    auto serve = [](WebKitURISchemeRequest* request, gpointer scheme) { static_cast<Scheme*>(scheme)->serve(request); };
-    ::webkit_web_context_register_uri_scheme(context, scheme.name.c_str(), serve, &scheme, nullptr);
-    ::webkit_security_manager_register_uri_scheme_as_secure(security, scheme.name.c_str());
-    ::webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.name.c_str());
-  }
+  auto serve = [](WebKitURISchemeRequest* request, gpointer self) { static_cast<Pages*>(self)->serve(request); };
+  ::webkit_web_context_register_uri_scheme(context, scheme_.c_str(), serve, this, nullptr);
+  ::webkit_security_manager_register_uri_scheme_as_secure(security, scheme_.c_str());
+  ::webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme_.c_str());
   allowNotifications(context);
   return context;
 }
@@ -154,7 +145,7 @@ WebKitWebContext* Pages::newContext() {
 void Pages::allowNotifications(WebKitWebContext* context) {
   connect<void(WebKitWebContext*)>(context, "initialize-notification-permissions", [this](WebKitWebContext* context) {
     GList* allowed = nullptr;
-    for (const auto& pattern : ownPages())
+    for (const auto& pattern : ownPages_)
       allowed = ::g_list_prepend(allowed, ::webkit_security_origin_new_for_uri(originOf(pattern).c_str()));
     ::webkit_web_context_initialize_notification_permissions(context, allowed, nullptr);
     ::g_list_free_full(
@@ -169,17 +160,11 @@ WebKitUserContentManager* Pages::newContentManager() {
     ::webkit_user_content_manager_add_script(manager, script);
     ::webkit_user_script_unref(script);
   };
-  for (const auto& script : scripts_) {
-    for (const auto& pattern : script.patterns) add(script.text, pattern);
+  for (const auto& pattern : ownPages_) {
+    add(startScript_, pattern);
+    add(droppedFilesScript, pattern);
   }
-  for (const auto& pattern : ownPages()) add(droppedFilesScript, pattern);
   return manager;
-}
-
-std::set<std::string> Pages::ownPages() const {
-  std::set<std::string> patterns;
-  for (const auto& script : scripts_) patterns.insert(script.patterns.begin(), script.patterns.end());
-  return patterns;
 }
 
 void Pages::connectCalls(WebKitWebView* view, const std::string& label) {
@@ -219,10 +204,7 @@ void Pages::followLinks(WebKitWebView* view) {
 
 // Not "file": a file dropped beside what a page takes would take the page's place.
 bool Pages::canShow(const std::string& scheme) const {
-  for (const char* common : {"http", "https", "about", "data", "blob"}) {
-    if (scheme == common) return true;
-  }
-  return std::any_of(schemes_.begin(), schemes_.end(), [&](const Scheme& own) { return own.name == scheme; });
+  return scheme == scheme_ || text::isOneOf(scheme, {"http", "https", "about", "data", "blob"});
 }
 
 }  // namespace pelora::platform::gtk

@@ -35,14 +35,14 @@ WebKitURISchemeResponse* toWebKit(SchemeResponse response) {
 
 }  // namespace
 
-void Pages::Scheme::serve(WebKitURISchemeRequest* request) const {
+void Pages::serve(WebKitURISchemeRequest* request) {
   SchemeRequest asked{::webkit_uri_scheme_request_get_http_method(request),
                       ::webkit_uri_scheme_request_get_uri(request),
                       pathOf(::webkit_uri_scheme_request_get_uri(request))};
   g_object_ref(request);  // the page may leave meanwhile
-  loop.runOnWorker([this, request, asked = std::move(asked)] {
-    auto response = std::make_shared<SchemeResponse>(answer(asked));
-    loop.post([request, response] {
+  loop_.runOnWorker([this, request, asked = std::move(asked)] {
+    auto response = std::make_shared<SchemeResponse>(answer_(asked));
+    loop_.post([request, response] {
       g_autoptr(WebKitURISchemeResponse) converted = toWebKit(std::move(*response));
       ::webkit_uri_scheme_request_finish_with_response(request, converted);
       ::g_object_unref(request);

@@ -72,8 +72,8 @@ void take(PageCall call, PageReply reply) {
 
 void prepare(Platform& platform) {
   platform.pages.serveScheme("pelora-app", &answer);
-  platform.pages.addStartScript("window.started = 'yes';", {"pelora-app://localhost/*"});
-  platform.pages.addStartScript("window.started = 'no';", {"pelora-app://localhost:1/*"});
+  platform.pages.setStartScript("window.started = (window.started || '') + 'yes';",
+                                {"pelora-app://localhost/*", "pelora-app://localhost:1/*"});
   platform.pages.onCall(&take);
   platform.desktop.onOpenURLs([](std::vector<std::string> urls) { program().openedURLs.offer(std::move(urls)); });
   platform.menus.onAction([](std::string id) { program().actions.offer(std::move(id)); });

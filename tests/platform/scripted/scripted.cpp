@@ -152,9 +152,7 @@ void ScriptedPages::serveScheme(std::string scheme, std::function<SchemeResponse
   schemes_[std::move(scheme)] = std::move(answer);
 }
 
-void ScriptedPages::addStartScript(std::string script, std::vector<std::string> pagePatterns) {
-  startScripts_.push_back({std::move(script), std::move(pagePatterns)});
-}
+void ScriptedPages::setStartScript(std::string script, std::vector<std::string>) { startScript_ = std::move(script); }
 
 Result<std::string> ScriptedPages::call(PageCall call) {
   auto reply = std::make_shared<std::promise<Result<std::string>>>();

@@ -85,7 +85,7 @@ class ScriptedPages final : public Pages {
   explicit ScriptedPages(ScriptedLoop& loop) : loop_(loop) {}
 
   void serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) override;
-  void addStartScript(std::string script, std::vector<std::string> pagePatterns) override;
+  void setStartScript(std::string script, std::vector<std::string> pagePatterns) override;
   void onCall(std::function<void(PageCall, PageReply)> handler) override { onCall_ = std::move(handler); }
   void onNewWindowLink(std::function<void(std::string)> handler) override { onLink_ = std::move(handler); }
 
@@ -94,16 +94,12 @@ class ScriptedPages final : public Pages {
   SchemeResponse request(const SchemeRequest& request);
   void followLink(const std::string& url);
 
-  struct StartScript {
-    std::string script;
-    std::vector<std::string> pagePatterns;
-  };
-  const std::vector<StartScript>& startScripts() const { return startScripts_; }
+  const std::string& startScript() const { return startScript_; }
 
  private:
   ScriptedLoop& loop_;
   std::map<std::string, std::function<SchemeResponse(const SchemeRequest&)>> schemes_;
-  std::vector<StartScript> startScripts_;
+  std::string startScript_;
   std::function<void(PageCall, PageReply)> onCall_;
   std::function<void(std::string)> onLink_;
 };
