@@ -33,7 +33,7 @@ struct Recording {
   double rate = 0;
 };
 
-Result<Recording> record(platform::Audio& audio, const std::optional<std::string>& wanted) {
+Result<Recording> openMicrophone(platform::Audio& audio, const std::optional<std::string>& wanted) {
   auto microphone = TRY(findMicrophone(audio, wanted));
   Recording recording{.buffers = std::make_shared<Buffers>(SIZE_MAX), .rate = microphone.rate};
   auto onSamples = [buffers = recording.buffers, channels = microphone.channels](std::span<const float> samples) {
@@ -88,53 +88,59 @@ Result<std::vector<std::uint8_t>> captureSources(const CaptureStartArgs& args) {
   return sources;
 }
 
-// What the threads of a session have in common.
+// What the recording thread needs. It may outlive the session, as a device may hang for ever.
 struct CaptureSession::Shared {
   platform::Audio& audio;
   const CaptureStartArgs args;
+  const std::vector<std::uint8_t> channels;  // that the microphone is sent as
   const OnStatus onStatus;
   const Duration longestGap;
   const std::shared_ptr<CaptureUpload> upload;
-  Queue<Result<>> started{255};  // one report of each thread
+  Queue<Result<>> started{1};
 
   std::mutex mutex;  // orders "recording" before "error"
   Context stopping;
 
-  void capture(std::uint8_t channel);
-  Result<> send(Recording& recording, std::uint8_t channel);
-  void reportFailure(const Error& error);
+  void run();
+  Result<> record(Recording& recording);
+  Result<> send(const std::vector<std::int16_t>& frame);
+  void fail(const Error& error);
 };
 
-void CaptureSession::Shared::capture(std::uint8_t channel) {
-  auto recording = record(audio, args.microphone);
-  started.offer(recording ? Result<>() : fail(recording.error()));
+void CaptureSession::Shared::run() {
+  auto recording = openMicrophone(audio, args.microphone);
+  started.offer(recording ? Result<>() : pelora::fail(recording.error()));
   if (!recording) return;
-  if (auto sent = send(*recording, channel); !sent) reportFailure(sent.error());
+  if (auto recorded = record(*recording); !recorded) fail(recorded.error());
 }
 
 // Sends sound until the session stops; what has been recorded by then still goes out.
-Result<> CaptureSession::Shared::send(Recording& recording, std::uint8_t channel) {
+Result<> CaptureSession::Shared::record(Recording& recording) {
   LinearResampler resampler(recording.rate);
   std::vector<std::int16_t> pending;
   auto heard = recording.failed.endingWith(stopping);
   while (!stopping.ended()) {
     auto buffer = recording.buffers->pop(heard.within(longestGap));
-    if (!buffer && !heard.ended()) return fail("the microphone gives no more sound");
+    if (!buffer && !heard.ended()) return pelora::fail("the microphone gives no more sound");
     if (!buffer) break;
     resampler.resample(*buffer, pending);
     while (pending.size() >= frameSize) {
-      TRY(upload->sendAudioFrame(channel, {pending.begin(), pending.begin() + frameSize}));
+      TRY(send({pending.begin(), pending.begin() + frameSize}));
       pending.erase(pending.begin(), pending.begin() + frameSize);
     }
   }
-  if (!stopping.ended()) return fail(recording.failed.cause());
+  if (!stopping.ended()) return pelora::fail(recording.failed.cause());
   recording.stream.reset();
   while (auto buffer = recording.buffers->poll()) resampler.resample(*buffer, pending);
-  return pending.empty() ? Result<>() : upload->sendAudioFrame(channel, pending);
+  return pending.empty() ? Result<>() : send(pending);
 }
 
-// Only the first failure of a session is told; it ends the other threads too.
-void CaptureSession::Shared::reportFailure(const Error& error) {
+Result<> CaptureSession::Shared::send(const std::vector<std::int16_t>& frame) {
+  for (auto channel : channels) TRY(upload->sendAudioFrame(channel, frame));
+  return {};
+}
+
+void CaptureSession::Shared::fail(const Error& error) {
   {
     std::lock_guard lock(mutex);
     if (stopping.ended()) return;
@@ -146,28 +152,20 @@ void CaptureSession::Shared::reportFailure(const Error& error) {
 
 Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& context, platform::Audio& audio,
                                                               const CaptureStartArgs& args,
-                                                              const std::vector<std::uint8_t>& sources,
+                                                              const std::vector<std::uint8_t>& channels,
                                                               OnStatus onStatus, Duration longestGap) {
   auto upload = TRY(CaptureUpload::open(context, args.port, args.sessionID, args.pin));
   auto shared = std::shared_ptr<Shared>(new Shared{.audio = audio,
                                                    .args = args,
+                                                   .channels = channels,
                                                    .onStatus = std::move(onStatus),
                                                    .longestGap = longestGap,
                                                    .upload = std::move(upload)});
   std::unique_ptr<CaptureSession> session(new CaptureSession(shared));
-  for (auto channel : sources) {
-    Context running;
-    session->running_.push_back(running);
-    TRY(session->threads_->start("capture", [shared, channel, running](const Context&) {
-      shared->capture(channel);
-      running.cancel();
-    }));
-  }
-  for (std::size_t i = 0; i < sources.size(); ++i) {
-    auto report = shared->started.pop(context.within(10s));
-    if (!report) return fail("audio device did not start in time");
-    TRY(*report);
-  }
+  TRY(session->thread_->start("capture", [shared](const Context&) { shared->run(); }));
+  auto started = shared->started.pop(context.within(10s));
+  if (!started) return fail("audio device did not start in time");
+  TRY(*started);
   return session;
 }
 
@@ -176,16 +174,13 @@ CaptureSession::~CaptureSession() {
     std::lock_guard lock(shared_->mutex);
     shared_->stopping.cancel();
   }
-  bool ended = threads_->finish(Context().within(5s));
-  if (!ended) (void)threads_.release();  // a device may hang for ever; its thread has all that it uses
+  bool ended = thread_->finish(Context().within(5s));
+  if (!ended) (void)thread_.release();
   shared_->upload->finish();
   shared_->upload->close();
 }
 
-bool CaptureSession::isLive() const {
-  return !shared_->stopping.ended() &&
-         std::any_of(running_.begin(), running_.end(), [](const Context& running) { return !running.ended(); });
-}
+bool CaptureSession::isLive() const { return !shared_->stopping.ended(); }
 
 void CaptureSession::announce() {
   std::lock_guard lock(shared_->mutex);

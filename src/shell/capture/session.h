@@ -35,23 +35,23 @@ struct CaptureStatus {
   }
 };
 
-// One recording: a thread for each microphone, all sending over one upload.
+// One recording of a microphone, sent as it goes on.
 class CaptureSession {
  public:
   // Tells of a change, on any thread.
   using OnStatus = std::function<void(const CaptureStatus& status)>;
 
-  // Returns when every microphone plays, or why one doesn't. One that gives no sound for `longestGap` has failed: in a
+  // Returns when the microphone plays, or why it doesn't. One that gives no sound for `longestGap` has failed: in a
   // silent room it still does.
   static Result<std::unique_ptr<CaptureSession>> start(const Context& context, platform::Audio& audio,
                                                        const CaptureStartArgs& args,
-                                                       const std::vector<std::uint8_t>& sources, OnStatus onStatus,
+                                                       const std::vector<std::uint8_t>& channels, OnStatus onStatus,
                                                        Duration longestGap = 10s);
 
   // Sends what is left, then ends the upload. Waits 5 s at most.
   ~CaptureSession();
 
-  // False once a microphone has failed or all threads have ended.
+  // False once the microphone has failed.
   bool isLive() const;
 
   // Tells that it records, unless it has failed meanwhile.
@@ -62,9 +62,8 @@ class CaptureSession {
 
   explicit CaptureSession(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
 
-  std::shared_ptr<Shared> shared_;  // with threads that may outlive the session
-  std::vector<Context> running_;    // each ends with its thread
-  std::unique_ptr<Tasks> threads_ = std::make_unique<Tasks>();
+  std::shared_ptr<Shared> shared_;
+  std::unique_ptr<Tasks> thread_ = std::make_unique<Tasks>();
 };
 
 }  // namespace pelora::shell
