@@ -23,7 +23,6 @@ RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prep
 
 std::string RunningShell::invokeKey() const {
   const auto& script = desktop.pages.startScript();
-  // The first of these: the key may end with ")(", right before its quote.
   auto arguments = std::string_view(script).substr(script.find(")(\"") + 2);
   return json::decode<std::string>(arguments).value();
 }

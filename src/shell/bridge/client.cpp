@@ -52,9 +52,8 @@ std::uint64_t numberMember(const json::Value& config, const char* name) {
 }
 
 Result<std::uint16_t> portOf(const json::Value& config) {
-  bool written = config.is_object() && config.contains("bridge_port") && config["bridge_port"].is_number_unsigned();
-  if (!written) return fail("bridge_port not yet written - daemon may still be starting");
-  auto port = config["bridge_port"].get<std::uint16_t>();
+  auto port = std::uint16_t(numberMember(config, "bridge_port"));
+  if (port == 0) return fail("bridge_port not yet written - daemon may still be starting");
   if (http::listenerAt(port) != http::Listener::ours) return notTheBridge(port);
   return port;
 }

@@ -1,11 +1,8 @@
 #include "shell/pages/access.h"
 
-#include <sodium.h>
-
 #include <array>
 
 #include "base/json.h"
-#include "base/secrets.h"
 #include "http/origins.h"
 #include "shell/embedded.h"
 #include "shell/settings.h"
@@ -17,22 +14,7 @@ namespace {
 constexpr std::array origins = {appOrigin, developmentOrigin};
 constexpr std::array windows = {std::string_view("main"), std::string_view("quick-capture")};
 
-// 20 characters that nobody can guess.
-std::string newInvokeKey() {
-  // Z85: five characters for each four bytes, none of which needs quoting.
-  static constexpr std::string_view digits =
-      "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.-:+=^!/*?&<>()[]{}@%$#";
-  std::string key;
-  for (int group = 0; group < 4; ++group) {
-    std::uint32_t value = ::randombytes_random();
-    for (std::uint32_t unit = 85 * 85 * 85 * 85; unit > 0; unit /= 85) key += digits[value / unit % 85];
-  }
-  return key;
-}
-
 }  // namespace
-
-CommandAccess::CommandAccess() : key_(newInvokeKey()) {}
 
 std::string CommandAccess::clientScript() const {
   return fmt::format("({})({}, {});", embedded::pageClient, json::encode(key_), json::encode(origins));
