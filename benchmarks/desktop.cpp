@@ -36,9 +36,8 @@ class WatchedPages final : public platform::Pages {
                    std::function<platform::SchemeResponse(const platform::SchemeRequest&)> answer) override {
     platform_.pages.serveScheme(std::move(scheme), std::move(answer));
   }
-  void addStartScript(std::string script, std::vector<std::string> patterns) override {
-    platform_.pages.addStartScript(std::move(script), patterns);
-    platform_.pages.addStartScript(tellPaint, std::move(patterns));
+  void setStartScript(std::string script, std::vector<std::string> patterns) override {
+    platform_.pages.setStartScript(fmt::format("{}\n{}", script, tellPaint), std::move(patterns));
   }
   void onCall(std::function<void(platform::PageCall, platform::PageReply)> handler) override {
     platform_.pages.onCall([this, handler = std::move(handler)](platform::PageCall call, platform::PageReply reply) {
@@ -82,7 +81,7 @@ void showPlainly(double startedAt) {
   shell::Drafts drafts(platform.desktop.folders());
   shell::WebBundles bundles(platform, settings, drafts, events, tasks);  // it finds the page's files
   pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(bundles, drafts, request); });
-  pages.addStartScript("", {"pelora-app://localhost/*"});
+  pages.setStartScript("", {"pelora-app://localhost/*"});
   pages.onCall([](platform::PageCall, const platform::PageReply& reply) { reply("null"); });
   platform.loop.run([&] { (void)platform.windows.create(shell::mainWindow()); });
 }
