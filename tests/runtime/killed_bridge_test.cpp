@@ -113,8 +113,8 @@ class Client {
     };
     const int longest = 40 + 2 * tries_++;  // or a slow machine would never get to the end of a turn
     auto patience = context.within(std::chrono::milliseconds(std::uniform_int_distribution(1, longest)(random_)));
-    auto reply = http::fetch(patience, post("/" + session_ + "/turn", body), http::eachEvent(look));
-    EXPECT_TRUE(!reply || reply->status == 200) << reply->body;
+    auto reply = http::fetch(patience, post("/" + session_ + "/turn", body), {}, http::eachEvent(look));
+    EXPECT_TRUE(!reply || reply->status == 200) << reply->status;
     if (answered && patience.ended() && chance(4)) stopTurn(context, turn);
     return answered || reply || patience.ended();
   }
