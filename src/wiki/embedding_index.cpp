@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "http/replies.h"
-#include "wiki/attempt.h"
 #include "wiki/embedding_refresh.h"
 #include "wiki/packed_vector.h"
 
@@ -34,16 +33,18 @@ EmbeddingIndex::EmbeddingIndex(Bridge& bridge, EmbeddingServer* server)
 
 void EmbeddingIndex::refresh() {
   vectors_.dropUnused();
-  {
-    std::lock_guard lock(mutex_);
-    onceMore_ = refreshing_;
-    if (std::exchange(refreshing_, true)) return;
+  if (isPassWaiting_.exchange(true)) return;
+  auto pass = [this](const Context& context) {
+    auto turn = passes_.take(context);
+    isPassWaiting_ = false;
+    if (!turn) return;
+    auto made = makeVectors(context.within(longestPass));
+    if (made || !made.error().is(notInUse)) orLog(context, "local embeddings", made);
+  };
+  if (auto started = bridge_.tasks().start("embeddings", pass); !started) {
+    isPassWaiting_ = false;
+    orLog("local embeddings", started);
   }
-  auto started = bridge_.tasks().start("embeddings", [this](const Context& context) { refreshUntilDone(context); });
-  if (started) return;
-  orLog("local embeddings", started);
-  std::lock_guard lock(mutex_);
-  refreshing_ = false;
 }
 
 std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const Account& account,
@@ -94,26 +95,11 @@ bool EmbeddingIndex::canBeChosen(const std::string& model) {
   return std::find(installed.begin(), installed.end(), model) != installed.end();
 }
 
-Result<> EmbeddingIndex::refreshOnce(const Context& context) {
+Result<> EmbeddingIndex::makeVectors(const Context& context) {
   auto model = TRY(modelInUse());
   isEmbedding_ = true;
-  auto refreshed = attempt([&] {
-    return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
-  });
-  isEmbedding_ = false;
-  return refreshed;
-}
-
-// Passes, until nobody has asked for one more.
-void EmbeddingIndex::refreshUntilDone(const Context& context) {
-  auto oneMore = [&] {
-    std::lock_guard lock(mutex_);
-    refreshing_ = std::exchange(onceMore_, false) && !context.ended();
-    return refreshing_;
-  };
-  auto refreshed = refreshOnce(context.within(longestPass));
-  while (oneMore()) refreshed = refreshOnce(context.within(longestPass));
-  if (refreshed || !refreshed.error().is(notInUse)) orLog(context, "local embeddings", refreshed);
+  std::shared_ptr<void> end(nullptr, [this](void*) { isEmbedding_ = false; });
+  return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
 }
 
 Result<bool> EmbeddingIndex::warmUp(const Context& context) {

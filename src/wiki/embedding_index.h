@@ -2,11 +2,11 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "base/kept_answer.h"
+#include "base/queue.h"
 #include "bridge/account.h"
 #include "bridge/bridge.h"
 #include "http/message.h"
@@ -22,15 +22,14 @@ class EmbeddingIndex {
  public:
   EmbeddingIndex(Bridge& bridge, EmbeddingServer* server);
 
-  // Brings the vectors up to date in the background. During a pass it asks for one more.
+  // Makes the vectors that are missing, in the background. Passes run one after the other, and one that waits serves
+  // all who ask meanwhile.
   void refresh();
 
-  // Whether it is at that. It may take hours.
-  bool isRefreshing() const { return isEmbedding_; }
+  bool isRefreshing() const { return isEmbedding_; }  // a first pass may take hours
 
-  // The row_ids of the account's documents that are nearest to `text` in their meaning, the best first.
-  // None while no model is warm, and one is then started for the next time; nor while it makes the vectors of
-  // documents.
+  // The row_ids of the account's documents that are nearest to `text` in their meaning, the best first. None while the
+  // model isn't loaded, which begins then for the next search, and while a pass keeps it busy.
   std::vector<std::int64_t> similar(const Context& context, const Account& account, const std::string& text,
                                     std::size_t most, std::int64_t spaceID);
 
@@ -40,17 +39,15 @@ class EmbeddingIndex {
  private:
   Result<std::string> modelInUse();
   bool canBeChosen(const std::string& model);
-  Result<> refreshOnce(const Context& context);
-  void refreshUntilDone(const Context& context);
+  Result<> makeVectors(const Context& context);
   Result<bool> warmUp(const Context& context);
   Result<std::string> vectorOf(const Context& context, const std::string& model, const std::string& text);
 
   Bridge& bridge_;
   EmbeddingServer* const server_;
   VectorMemory vectors_;
-
-  std::mutex mutex_;
-  bool refreshing_ = false, onceMore_ = false;
+  Turns passes_;
+  std::atomic<bool> isPassWaiting_ = false;  // for its turn
   std::atomic<bool> isEmbedding_ = false;
   KeptAnswer<bool> warm_;  // last: it works on the others
 };
