@@ -17,6 +17,9 @@ namespace pelora::wiki {
 
 namespace {
 
+// The service has the document by the time that it is copied: a failure must not look as if it hadn't.
+constexpr std::string_view offlineCopy = "offline copy of a document";
+
 struct Created {
   std::int64_t id = 0;
   void members(auto&& json) { json("ID", id); }
@@ -87,14 +90,14 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   auto created = TRY_IN("document creation", json::decode<Created>(reply));
   if (created.id == 0) return fail("document creation returned no ID");
 
-  keepCopy(storeDocument(bridge_.database(), Context(), session.account,
-                         {.id = created.id,
-                          .title = document.title,
-                          .body = body,
-                          .spaceID = document.spaceID == 0 ? std::nullopt : std::optional(document.spaceID),
-                          .createdBy = std::int64_t(session.account.userID),
-                          .createdAt = now(),
-                          .updatedAt = now()}));
+  orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account,
+                                   {.id = created.id,
+                                    .title = document.title,
+                                    .body = body,
+                                    .spaceID = document.spaceID == 0 ? std::nullopt : std::optional(document.spaceID),
+                                    .createdBy = std::int64_t(session.account.userID),
+                                    .createdAt = now(),
+                                    .updatedAt = now()}));
   return Written{created.id, versionOfBody(body)};
 }
 
@@ -145,8 +148,8 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
-  keepCopy(storeChange(bridge_.database(), Context(), session.account,
-                       {.id = edit.id, .title = edit.title, .body = change.body, .updatedAt = now()}));
+  orLog(offlineCopy, storeChange(bridge_.database(), Context(), session.account,
+                                 {.id = edit.id, .title = edit.title, .body = change.body, .updatedAt = now()}));
   return Written{edit.id, change.body ? versionOfBody(*change.body) : ""};
 }
 
@@ -164,7 +167,7 @@ Result<std::string> Wiki::textToReplace(const Context& context, const CloudSessi
     body = TRY(std::move(copied)).body;
   }
   if (versionOfBody(body) != edit.version) {
-    if (present) keepCopy(storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));
+    if (present) orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));
     return fail("document {} has changed since it was read; read it again", id);
   }
   if (auto lost = markup::lostInMarkdown(body)) {
@@ -172,11 +175,6 @@ Result<std::string> Wiki::textToReplace(const Context& context, const CloudSessi
                 id, *lost);
   }
   return body;
-}
-
-// The cloud has the document by now: trouble with the copy must not look as if it hadn't.
-void Wiki::keepCopy(const Result<>& stored) {
-  if (!stored) bridge_.logf("offline copy of a document: {}", stored.error().text());
 }
 
 }  // namespace pelora::wiki

@@ -10,39 +10,16 @@ namespace pelora::wiki {
 
 namespace {
 
-struct Outcome {
-  std::int64_t count = 0;
-  std::string error;
-
-  Outcome(const Result<std::int64_t>& result) {
-    if (result) count = *result;
-    if (!result) error = result.error().text();
-  }
-  void members(auto&& json) {
-    json("count", count);
-    json("error", error);
-  }
-};
-
-struct SyncReply {
-  Outcome documents, spaces;
-
-  void members(auto&& json) {
-    json("documents", documents);
-    json("spaces", spaces);
-  }
-};
-
 // What a page needs to know to tell people how their wiki is. It asks every few seconds.
 struct State {
   bool signedIn = false, writeEnabled = false;
-  std::string account;          // whose wiki it is; empty while nobody is signed in
-  std::string configFile;       // where the latter is switched on
-  std::string configFault;      // what is wrong with that file
-  bool syncing = false;         // also until the first pass has run
-  std::string preparing;        // what of the search isn't ready: "words", "meanings" or nothing
-  std::string failure;          // of the last pass
-  bool signInExpired = false;   // was its reason
+  std::string account;      // whose wiki it is; empty while nobody is signed in
+  std::string configFile;   // where the latter is switched on
+  std::string configFault;  // what is wrong with that file
+  bool syncing = false;     // also until the first pass has run
+  std::string preparing;    // what of the search isn't ready: "words", "meanings" or nothing
+  std::string copyFault;
+  bool signInExpired = false;   // is the reason of that
   std::int64_t lastChange = 0;  // another number: some document has changed
 
   void members(auto&& json) {
@@ -53,7 +30,7 @@ struct State {
     json("config_error", configFault);
     json("syncing", syncing);
     json("preparing", preparing);
-    json("sync_error", failure);
+    json("sync_error", copyFault);
     json("sign_in_expired", signInExpired);
     json("last_change", lastChange);
   }
@@ -75,7 +52,7 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
               .preparing = hasWords == false                  ? "words"
                            : wiki.embeddings().isRefreshing() ? "meanings"
                                                               : "",
-              .failure = wiki.ailment(request.context),
+              .copyFault = wiki.copyFault(request.context),
               .signInExpired = failure && failure->is(errors::signInExpired),
               .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
   http::writeJSON(reply, 200, state);
@@ -105,12 +82,23 @@ void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 
 bool isDamage(const Result<std::int64_t>& result) { return !result && result.error().is(errors::damaged); }
 
+// How much a pass took over, or why not.
+struct Outcome {
+  const Result<std::int64_t>& count;
+
+  void members(auto&& json) {
+    json("count", count.value_or(0));
+    json("error", count ? "" : count.error().text());
+  }
+};
+
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
   if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
   // Not under the request's context: the desktop shell hangs up after 3 s, and the pass should go on.
   auto passed = wiki.pass(wiki.bridge().shutdownRequested());
-  http::writeJSON(reply, passed.documents && passed.spaces ? 200 : 206, SyncReply{passed.documents, passed.spaces});
+  http::writeJSON(reply, passed.documents && passed.spaces ? 200 : 206,
+                  json::object("documents", Outcome{passed.documents}, "spaces", Outcome{passed.spaces}));
 }
 
 }  // namespace
@@ -167,7 +155,7 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
     orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
   bool isComplete = copy && copy->isComplete;
-  auto reason = copiesItself() ? ailment(context) : ailmentOfDaemon(context, isComplete);
+  auto reason = runsPasses() ? copyFault(context) : copyFaultOfDaemon(context, isComplete);
   if (isComplete && !TRY(isSearchable(context))) {
     return "The search is being prepared anew, so it may miss something. Try again in a minute.";
   }
@@ -177,29 +165,29 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
   return "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment.";
 }
 
-// If not, that is being mended from here on, by the process that all have in common.
+// Where it doesn't, the daemon adds the missing documents to the index from here on.
 Result<bool> Wiki::isSearchable(const Context& context) {
   if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
-  if (copiesItself()) refilled_.renew();
+  if (runsPasses()) refilled_.renew();
   return false;
 }
 
-// Agents have processes of their own, in which no pass runs.
-bool Wiki::copiesItself() const {
+// Only the daemon does, not the tool servers of agents.
+bool Wiki::runsPasses() const {
   auto [running, last] = progress();
   return running || last;
 }
 
-std::string Wiki::ailment(const Context& context) {
+std::string Wiki::copyFault(const Context& context) {
   if (auto failure = lastFailure()) return failure->text();
   auto copy = copyOf(bridge_.database(), context, accountOf(*bridge_.config()));
   return copy ? copy->value_or(Copy()).leftOut : "";
 }
 
-// The same as the daemon tells it, or why there is none.
-std::string Wiki::ailmentOfDaemon(const Context& context, bool isComplete) {
+// What the daemon says about its copy, or why there is no daemon.
+std::string Wiki::copyFaultOfDaemon(const Context& context, bool isComplete) {
   auto told = askDaemon(bridge_, context.within(2s), "/wiki/state");
-  if (told) return json::decode<State>(told->body).value_or(State()).failure;
+  if (told) return json::decode<State>(told->body).value_or(State()).copyFault;
   if (isComplete && told.error().is(noDaemon)) return "";
   auto notRunning = "Pelora isn't running - open Pelora Desktop";
   if (isComplete) return notRunning;

@@ -37,33 +37,32 @@ class Wiki {
   Result<Written> create(const Context& context, const NewDocument& document);
   Result<Written> update(const Context& context, const DocumentEdit& edit);
 
-  // What create() has made of `document` after that change, as far as the copy knows; for those who have heard no
-  // answer. See lastChange().
+  // The document that create() has made of this one, for those who got no answer. Looks in the copy, at what was stored
+  // after `change`; see lastChange().
   Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, std::int64_t change);
 
   // A document as the copy has it. One that hasn't arrived yet comes from the service.
   Result<FullDoc> read(const Context& context, std::int64_t id);
 
-  // Takes over all that the service has, and what it has configured. Failures are only logged.
+  // Copies all that the service has, and what it has configured. Failures are only logged.
   void sync(const Context& context, Clock::time_point since = Clock::now());
 
-  // Takes over the documents and spaces, unless that has been done since then. Whoever comes while it is under
-  // way waits, and gets one more.
+  // Copies documents and spaces, unless a pass has begun after `since`. Whoever calls during a pass waits for the next.
   Passed pass(const Context& context, Clock::time_point since = Clock::now());
   Passes::Progress progress() const { return passes_.progress(); }
-  std::optional<Error> lastFailure() const;  // why the last pass didn't take over all; none when it did
+  std::optional<Error> lastFailure() const;  // why the last pass didn't copy all; none when it did
 
-  // Why the copy isn't as the service has the wiki; empty while all is well.
-  std::string ailment(const Context& context);
+  // Why the copy isn't as the service has the wiki; empty while it is.
+  std::string copyFault(const Context& context);
 
   // Whether a search finds all documents.
   Result<bool> isSearchable(const Context& context);
 
-  // Whether the last pass took over everything. Not while one runs.
+  // Whether the last pass copied everything. Not while one runs.
   bool isUpToDate() const;
 
-  // What to tell whoever reads, lists or counts documents while some haven't arrived on this computer, or later changes
-  // don't; else empty. Those that were lost with a damaged database are fetched again.
+  // Why something may be missing in what is read from the copy, as a sentence for people and agents; else empty. Has
+  // the documents fetched again that were lost with a damaged database.
   Result<std::string> whatIsMissing(const Context& context);
 
   EmbeddingIndex& embeddings() { return embeddings_; }
@@ -72,9 +71,8 @@ class Wiki {
  private:
   Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
   void fetchAgain(const Context& context);
-  bool copiesItself() const;
-  std::string ailmentOfDaemon(const Context& context, bool isComplete);
-  void keepCopy(const Result<>& stored);
+  bool runsPasses() const;
+  std::string copyFaultOfDaemon(const Context& context, bool isComplete);
 
   Bridge& bridge_;
   const RulesetCheck checkRuleset_;

@@ -104,13 +104,13 @@ TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutForLong) {
     cloud.setDocuments({{.id = 1, .title = "Log"}});
     for (int pass = 0; pass < 2; ++pass) EXPECT_TRUE(wiki.pass(context).documents);
     EXPECT_EQ(count(), 40u);
-    EXPECT_THAT(wiki.ailment(context), testing::HasSubstr("39 documents"));
+    EXPECT_THAT(wiki.copyFault(context), testing::HasSubstr("39 documents"));
     EXPECT_TRUE(bridge->database().run({"UPDATE document_copies SET missing_since = '2020-01-01T00:00:00Z'"}))
         << "a thousand years";
     if (time == 0) cloud.setDocuments(documents);
     EXPECT_TRUE(wiki.pass(context).documents);
     EXPECT_EQ(count(), time == 0 ? 40u : 1u);
-    EXPECT_EQ(wiki.ailment(context), "");
+    EXPECT_EQ(wiki.copyFault(context), "");
   }
 }
 
