@@ -6,7 +6,7 @@ namespace pelora::models {
 
 namespace {
 
-constexpr std::size_t mostOfRefusal = 2048, mostCollected = 64 << 20;
+constexpr std::size_t mostOfRefusal = 2048;
 
 }  // namespace
 
@@ -23,24 +23,22 @@ Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& ser
       .caughtUp = caughtUp,
   };
   bool refused = false;
-  std::string collected;
+  std::string refusal;
   auto head = [&](const http::ClientResponse& answer) {
     refused = answer.status != 200;
     return Result<>();
   };
   auto take = [&](std::string_view bytes) -> Result<> {
-    if (piece && !refused) return piece(bytes);
-    collected += bytes;
-    if (refused && collected.size() >= mostOfRefusal) return http::enough();
-    if (collected.size() > mostCollected) return fail(errors::tooLarge, "answer too long");
-    return {};
+    if (!refused) return piece(bytes);
+    refusal += bytes;
+    return refusal.size() < mostOfRefusal ? Result<>() : http::enough();
   };
   auto answer = http::fetch(context, request, head, take);
   if (!answer && answer.error().is(errors::closed)) {
     return fail(serverEnded, "The model stopped before its answer was complete; ask again");
   }
   if (!answer) return answer;
-  answer->body = refused ? text::trimmed(text::cutBytes(collected, mostOfRefusal)) : std::move(collected);
+  answer->body = text::trimmed(text::cutBytes(refusal, mostOfRefusal));
   return answer;
 }
 
