@@ -24,17 +24,17 @@ struct Source {
 Result<> fetchFile(const Context& context, const Source& source, const fs::path& target, const ReportProgress& report,
                    std::function<Result<>()> beforePlacing = {}) {
   constexpr std::uint64_t slack = 64 << 20;
-  auto tell = [&](const http::DownloadProgress& progress) {
-    if (report) report({source.kind, progress.phase, progress.bytes, progress.total, progress.percent, {}});
+  auto reportFile = [&](const http::DownloadProgress& progress) {
+    report({source.kind, progress.phase, progress.bytes, progress.total, progress.percent, {}});
   };
   auto file =
       TRY(http::download(context, {.url = source.url,
                                    .sha256 = source.sha256,
                                    .target = target,
                                    .longest = source.roughSize > 0 ? 4 * std::uint64_t(source.roughSize) + slack : 0,
-                                   .report = tell,
+                                   .report = reportFile,
                                    .beforePlacing = std::move(beforePlacing)}));
-  tell({"done", std::int64_t(file.size), std::int64_t(file.size), 100});
+  reportFile({"done", std::int64_t(file.size), std::int64_t(file.size), 100});
   return {};
 }
 
@@ -63,24 +63,19 @@ Result<> installModel(const Context& context, const fs::path& folder, const Mani
   if (!isModelFile(name)) return fail("install: {} can't be a model's file", text::quote(name));
   TRY_IN("mkdir", files::makeFolders(folder, 0755));
 
-  auto tell = [&](const Progress& progress) {
-    if (report) report(progress);
-  };
-  auto told = [&](std::string_view file, Result<> result) {
-    if (!result) tell({.file = file, .phase = "error", .error = result.error().text()});
+  auto reported = [&](std::string_view file, Result<> result) {
+    if (!result) report({.file = file, .phase = "error", .error = result.error().text()});
     return result;
   };
   // The new model may not start with the projector of the one before it.
   auto projector = folder / (model.id + std::string(projectorSuffix));
   bool outdated = name.ends_with(languageModelSuffix) && !hasDigest(context, projector, model.mmprojSHA256);
   auto removeOutdated = [&] { return outdated ? files::remove(projector) : Result<>(); };
-  auto installed = told("model", fetchFile(context, {"model", model.modelURL, model.modelSHA256, model.sizeBytes},
-                                           folder / name, report, removeOutdated));
-  if (installed && model.vision) {
-    installed = told("mmproj", installProjector(context, projector, model, report));
-  }
-  if (installed) tell({.file = "model", .phase = "done", .percent = 100});
-  return installed;
+  TRY(reported("model", fetchFile(context, {"model", model.modelURL, model.modelSHA256, model.sizeBytes}, folder / name,
+                                  report, removeOutdated)));
+  if (model.vision) TRY(reported("mmproj", installProjector(context, projector, model, report)));
+  report({.file = "model", .phase = "done", .percent = 100});
+  return {};
 }
 
 Result<> removeUnfinished(const Context& context, const fs::path& folder, const std::string& modelID) {

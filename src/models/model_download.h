@@ -33,7 +33,7 @@ using ReportProgress = std::function<void(const Progress&)>;
 // catalogue tells; until then the one that had the name stays. A download that was cut short, however it was,
 // goes on where it ended. Whoever installs the same model at the same time waits for the first.
 Result<> installModel(const Context& context, const fs::path& folder, const ManifestModel& model,
-                      const ReportProgress& report = {});
+                      const ReportProgress& report);
 
 // Removes what a download of the model has left when it was cut short. Fails while one goes on.
 Result<> removeUnfinished(const Context& context, const fs::path& folder, const std::string& modelID);

@@ -93,7 +93,6 @@ Result<std::string> importModel(const Context& context, const fs::path& folder, 
   TRY_IN("import: mkdir", files::makeFolders(folder, 0755));
 
   auto turn = TRY(imports.take(context));
-  files::removeLeftovers(folder, Draft::prefix);  // of an import that was killed: they are large
   TRY(checkSpace(folder, size));
   auto id = uniqueID(folder, model);
   auto place = folder / (id + std::string(languageModelSuffix));
