@@ -18,25 +18,13 @@ using http::Request;
 using http::ResponseWriter;
 
 // How models are computed here, and how much room there is for them.
-struct EngineState {
-  std::string configured, effective;
-  std::vector<std::string> available = availableEngines();
-  std::uint64_t totalMemory = totalMemoryBytes(), freeDisk = 0;
-
-  explicit EngineState(const Config& config)
-      : configured(engineFromString(config.localModelEngine)),
-        effective(resolvedEngine(config)),
-        freeDisk(files::freeDiskBytesAt(modelsDir(config))) {}
-
-  void members(auto&& json) {
-    json("configured", configured);
-    json("probed", probedEngine);
-    json("effective", effective);
-    json("available", available);
-    json("total_memory_bytes", totalMemory);
-    json("free_disk_bytes", freeDisk);
-  }
-};
+void writeEngine(ResponseWriter& reply, const Config& config) {
+  http::writeJSON(
+      reply, 200,
+      json::object("configured", engineFromString(config.localModelEngine), "probed", probedEngine, "effective",
+                   resolvedEngine(config), "available", availableEngines(), "total_memory_bytes", totalMemoryBytes(),
+                   "free_disk_bytes", files::freeDiskBytesAt(modelsDir(config))));
+}
 
 // Changes the configuration. False when it couldn't be saved, which has then been answered.
 bool saved(ResponseWriter& reply, Models& models, const std::function<void(Config&)>& change) {
@@ -70,9 +58,7 @@ void handleInstalled(Request&, ResponseWriter& reply, Models& models) {
   http::writeJSON(reply, 200, json::object("models", *installed));
 }
 
-void handleProbe(Request&, ResponseWriter& reply, Models& models) {
-  http::writeJSON(reply, 200, EngineState(*models.bridge().config()));
-}
+void handleProbe(Request&, ResponseWriter& reply, Models& models) { writeEngine(reply, *models.bridge().config()); }
 
 struct EngineChoice {
   std::string engine;
@@ -97,7 +83,7 @@ void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
   };
   if (!saved(reply, models, choose)) return;
   if (runsOtherwise) models.stopLanguageModels();
-  http::writeJSON(reply, 200, EngineState(*models.bridge().config()));
+  writeEngine(reply, *models.bridge().config());
 }
 
 void handleKeepalive(Request&, ResponseWriter& reply, Models& models) {
