@@ -1,8 +1,6 @@
 #include "runtime/built_in_adapters.h"
 
 #include "models/models.h"
-#include "runtime/hosted_completion.h"
-#include "runtime/local_completion.h"
 
 namespace pelora::runtime {
 

@@ -1,7 +1,6 @@
-#include "runtime/hosted_completion.h"
-
 #include "base/json_object.h"
 #include "base/text.h"
+#include "runtime/built_in_adapters.h"
 #include "runtime/completion_adapter.h"
 #include "runtime/plain_completion.h"
 #include "runtime/protocol/lifecycle_execution.h"

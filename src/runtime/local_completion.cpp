@@ -1,9 +1,8 @@
-#include "runtime/local_completion.h"
-
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "chat/completion.h"
 #include "chat/model_context.h"
+#include "runtime/built_in_adapters.h"
 #include "runtime/completion_adapter.h"
 #include "runtime/plain_completion.h"
 #include "runtime/turn_request.h"

@@ -2,7 +2,6 @@
 
 #include "bridge/diagnostic_text.h"
 #include "runtime/open_turn.h"
-#include "runtime/protocol/builder_conversation.h"
 #include "runtime/turn_request.h"
 
 namespace pelora::runtime {

@@ -3,7 +3,6 @@
 #include "fakes/need.h"
 #include "runtime/described_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
-#include "runtime/protocol/builder_conversation.h"
 #include "runtime/protocol/version_range.h"
 
 namespace pelora::runtime {

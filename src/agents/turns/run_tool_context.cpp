@@ -2,7 +2,7 @@
 
 #include "agents/access/turn_folder.h"
 #include "bridge/generations.h"
-#include "runtime/protocol/builder_conversation.h"
+#include "runtime/protocol/execution_request.h"
 
 namespace pelora::agents {
 

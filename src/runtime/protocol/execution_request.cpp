@@ -60,6 +60,16 @@ std::string executionWorkingDirectory(const ExecutionRequest& request) {
   return std::string(native.empty() ? text::trim(request.workingDirectory) : native);
 }
 
+std::string managedBuilderConversationID(const ExecutionRequest& request) {
+  if (request.artifactRequest && request.artifactRequest->conversationID != 0) {
+    return std::to_string(request.artifactRequest->conversationID);
+  }
+  auto conversation = text::trim(request.logicalConversationID);
+  auto last = conversation.find(':') == conversation.npos ? "" : conversation.substr(conversation.rfind(':') + 1);
+  auto number = text::toNumber<std::uint64_t>(last).value_or(0);
+  return number == 0 ? std::string(conversation) : std::to_string(number);
+}
+
 Result<> validateRequest(const ExecutionRequest& request, const RuntimeCapabilities& capabilities) {
   bool hasControls = !request.controls.empty() || !request.serviceTier.empty();
   if (hasControls && !capabilities.modelControls) return fail("provider does not support model controls");

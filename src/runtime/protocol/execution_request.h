@@ -125,6 +125,10 @@ struct ExecutionRequest {
 // Where the agent shall work: the native directory where there is one. Empty when neither is given.
 std::string executionWorkingDirectory(const ExecutionRequest& request);
 
+// The conversation that is told what the agent changes with builder tools: that of the artifact request, else the
+// number at the end of the logical conversation ("site:12:34" is 34), else the whole of that.
+std::string managedBuilderConversationID(const ExecutionRequest& request);
+
 // Whether a provider that can do this can carry out the request. The texts are for users.
 Result<> validateRequest(const ExecutionRequest& request, const RuntimeCapabilities& capabilities);
 Result<> validateResponse(const ResponseContract& response);

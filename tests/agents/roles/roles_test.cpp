@@ -7,7 +7,7 @@
 #include "fakes/cloud.h"
 #include "fakes/scripted_adapter.h"
 #include "http/replies.h"
-#include "runtime/hosted_completion.h"
+#include "runtime/built_in_adapters.h"
 #include "runtime/protocol/adapter_registry.h"
 
 namespace pelora::agents {
