@@ -53,13 +53,7 @@ void remember(Bridge& bridge, const Account& account, Permission said) {
   auto text = json::encode(said);
   auto file = fileOf(bridge);
   if (files::read(file).value_or("") == text) return;
-  auto stored = files::replace(file, text);
-  if (!stored) bridge.logf("keep AI runtime authorization: {}", stored.error().text());
-}
-
-void forget(Bridge& bridge) {
-  auto removed = files::remove(fileOf(bridge));
-  if (!removed) bridge.logf("forget AI runtime authorization: {}", removed.error().text());
+  orLog("keep AI runtime authorization", files::replace(file, text));
 }
 
 // An answer without a grant that is any good doesn't take back an earlier one.
@@ -95,7 +89,7 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
     return fail(errors::signInExpired, "session expired - sign in again in the web app");
   }
   if (error.is(errors::denied)) {
-    forget(bridge);
+    orLog("forget AI runtime authorization", files::remove(fileOf(bridge)));
     return fail(notAuthorized, "this desktop is not authorized to run AI work");
   }
   bool isAway = error.is(errors::unavailable) || error.is(errors::timedOut);

@@ -16,19 +16,13 @@ using http::Request;
 using http::ResponseWriter;
 
 struct ProviderHealth {
-  std::string id, label;
-  AdapterHealth health;
+  const ProviderInstance& provider;
 
   void members(auto&& json) {
-    json("id", id);
-    json("label", label);
-    json("health", health);
+    json("id", provider.id);
+    json("label", provider.label);
+    json("health", provider.health);
   }
-};
-
-struct HealthReply {
-  std::vector<ProviderHealth> providers;
-  void members(auto&& json) { json("providers", providers); }
 };
 
 // What somebody has trouble with. All may be empty.
@@ -54,36 +48,20 @@ struct Check {
   }
 };
 
+Check check(std::string_view name, const Result<std::string>& outcome) {
+  return {name, outcome.has_value(), outcome ? *outcome : sanitizeManagedDiagnostic(outcome.error().text())};
+}
+
 struct ProviderDiagnosis {
-  std::string id, provider, label;
-  AdapterHealth health;
-  std::optional<ModelCatalogueStatus> catalogue;
-  bool beyondTestedMaximum = false;
+  const ProviderInstance& provider;
 
   void members(auto&& json) {
-    json("id", id);
-    json("provider", provider);
-    json("label", label);
-    json("health", health);
-    json("catalogue", catalogue, json::OmitEmpty);
-    json("beyondTestedMaximum", beyondTestedMaximum);
-  }
-};
-
-struct Diagnosis {
-  bool ok = true;
-  std::vector<Check> checks;
-  std::vector<ProviderDiagnosis> providers;
-
-  void add(std::string_view name, const Result<std::string>& outcome) {
-    checks.push_back(
-        {name, outcome.has_value(), outcome ? *outcome : sanitizeManagedDiagnostic(outcome.error().text())});
-  }
-
-  void members(auto&& json) {
-    json("ok", ok);
-    json("checks", checks);
-    json("providers", providers);
+    json("id", provider.id);
+    json("provider", provider.provider);
+    json("label", provider.label);
+    json("health", provider.health);
+    json("catalogue", provider.catalogue, json::OmitEmpty);
+    json("beyondTestedMaximum", managedBeyondTestedMaximum(provider.health));
   }
 };
 
@@ -130,26 +108,26 @@ Result<std::string> checkReady(const std::vector<ProviderInstance>& instances) {
   return text::join(ready, ", ");
 }
 
-Diagnosis diagnose(const Context& context, Bridge& bridge, Store& store, Adapters& adapters,
-                   const std::string& provider) {
+void writeDiagnosis(ResponseWriter& reply, const Context& context, Bridge& bridge, Store& store, Adapters& adapters,
+                    const std::string& provider) {
   auto account = accountOf(*bridge.config());
   auto instances = adapters.instances(context);
-  if (instances && !provider.empty()) {
-    std::erase_if(*instances, [&](const ProviderInstance& instance) { return instance.provider != provider; });
+  std::vector<ProviderDiagnosis> providers;
+  if (instances) {
+    if (!provider.empty())
+      std::erase_if(*instances, [&](const auto& instance) { return instance.provider != provider; });
+    for (const auto& instance : *instances) providers.push_back({instance});
   }
-  Diagnosis diagnosis;
-  diagnosis.add("signed in", checkSignIn(bridge));
-  diagnosis.add("store", checkStore(Context().within(5s), account, store));
-  diagnosis.add("provider", instances ? checkReady(*instances) : fail("the AI providers are still being looked for"));
-  for (const auto& check : diagnosis.checks) diagnosis.ok = diagnosis.ok && check.ok;
+
+  std::vector<Check> checks = {
+      check("signed in", checkSignIn(bridge)),
+      check("store", checkStore(Context().within(5s), account, store)),
+      check("provider", instances ? checkReady(*instances) : fail("the AI providers are still being looked for")),
+  };
+  bool ok = std::all_of(checks.begin(), checks.end(), [](const Check& each) { return each.ok; });
   // It doesn't count: turns run without one as long as there is a network.
-  diagnosis.add("offline grant", checkOfflineGrant(bridge, account));
-  if (!instances) return diagnosis;
-  for (const auto& each : *instances) {
-    diagnosis.providers.push_back(
-        {each.id, each.provider, each.label, each.health, each.catalogue, managedBeyondTestedMaximum(each.health)});
-  }
-  return diagnosis;
+  checks.push_back(check("offline grant", checkOfflineGrant(bridge, account)));
+  http::writeJSON(reply, 200, json::object("ok", ok, "checks", checks, "providers", providers));
 }
 
 }  // namespace
@@ -165,7 +143,7 @@ void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapt
     if (request.method != "GET" && request.method != "POST") return http::writeError(reply, 405, "GET or POST only");
     auto about = readDiagnosisRequest(request);
     if (!about) return http::writeError(reply, 400, about.error().text());
-    http::writeJSON(reply, 200, diagnose(request.context.within(patience), bridge, store, adapters, about->provider));
+    writeDiagnosis(reply, request.context.within(patience), bridge, store, adapters, about->provider);
   };
   auto forPages = [](http::Handler handler) {
     return http::from(http::permissionOriginAllowed, http::RefusalForm::text, std::move(handler));
@@ -178,9 +156,9 @@ void addProviderHealth(Room& room, Adapters& adapters, Duration patience) {
   auto tellHealth = [&adapters, patience](Request& request, ResponseWriter& reply) {
     auto instances = adapters.instances(request.context.within(patience));
     if (!instances) return writeUnavailable(reply);
-    HealthReply health;
-    for (auto& instance : *instances) health.providers.push_back({instance.id, instance.label, instance.health});
-    http::writeJSON(reply, 200, health);
+    std::vector<ProviderHealth> providers;
+    for (const auto& instance : *instances) providers.push_back({instance});
+    http::writeJSON(reply, 200, json::object("providers", providers));
   };
   room.answer("/health/providers", http::only("GET", tellHealth));
 }
