@@ -16,7 +16,7 @@ struct Message {
   void members(auto&& json) { json("message", message); }
 };
 
-Failure noTurn() { return fail(notNow, "no AI turn is running in this session"); }
+Failure noTurn() { return fail(conflict, "no AI turn is running in this session"); }
 
 Result<> ofAdapter(const Result<>& outcome) {
   if (outcome) return {};
@@ -34,7 +34,7 @@ Result<LiveTurn> Turns::runningTurn(const Account& account, const http::Request&
     bool isThere = turn.requestID == stored->requestID && turn.provider.adapter;
     if (isThere && turn.begun.awaitEnd(patience) && turn.session->turn) return std::move(turn);
   }
-  return fail(notNow, "the AI turn goes on as soon as its provider is ready");
+  return fail(conflict, "the AI turn goes on as soon as its provider is ready");
 }
 
 Result<> Turns::answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply) {
@@ -52,7 +52,7 @@ Result<> Turns::answerApproval(const Account& account, http::Request& request, h
                      .supportsSession = asked.supportsSession,
                      .decision = answer.decision,
                      .scope = answer.scope};
-  TRY(settle(turn, asked, handedOver, {.approval = std::move(told)}));
+  TRY(storeAnswer(turn, asked, handedOver, {.approval = std::move(told)}));
   http::writeOK(reply);
   return {};
 }
@@ -69,7 +69,7 @@ Result<> Turns::answerQuestion(const Account& account, http::Request& request, h
   if (question && !question->empty() && question->front().data.question) {
     told.answer = wordsOf(answer.answer, question->front().data.question->options);
   }
-  TRY(settle(turn, asked, handedOver, {.question = std::move(told)}));
+  TRY(storeAnswer(turn, asked, handedOver, {.question = std::move(told)}));
   http::writeOK(reply);
   return {};
 }
@@ -81,9 +81,9 @@ Result<PendingRequest> Turns::claim(const LiveTurn& turn, std::string_view kind,
   return fail(badRequest, "this request is no {}", kind);
 }
 
-// An answer that didn't reach the agent can be given again.
-Result<> Turns::settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver,
-                       EventData answer) {
+// Unless it didn't reach the agent: then the request waits for another answer.
+Result<> Turns::storeAnswer(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver,
+                            EventData answer) {
   if (!handedOver) {
     orLog("an answer can't be given again", store_.putBackRequest(turn.at, asked.requestID));
     return ofAdapter(handedOver);
@@ -98,7 +98,7 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
   auto message = TRY(readBody<Message>(request)).message;
   if (text::isBlank(message)) return fail(badRequest, "message is required");
   auto turn = TRY(runningTurn(account, request));
-  if (!turn.provider.instance.capabilities.steer) return fail(notNow, "provider does not support steering");
+  if (!turn.provider.instance.capabilities.steer) return fail(conflict, "provider does not support steering");
   TRY(ofAdapter(turn.session->turn->steer(bridge_.context().within(timeToAnswer), message)));
   for (auto& event : userMessage(std::move(message))) TRY(store_.appendEvent(turn.at, std::move(event)));
   http::writeOK(reply);
@@ -107,7 +107,7 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
 
 Result<> Turns::interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto turn = TRY(runningTurn(account, request));
-  if (!turn.provider.instance.capabilities.interrupt) return fail(notNow, "provider does not support interrupting");
+  if (!turn.provider.instance.capabilities.interrupt) return fail(conflict, "provider does not support interrupting");
   TRY(ofAdapter(turn.session->turn->interrupt(bridge_.context().within(timeToAnswer))));
   http::writeOK(reply);
   return {};

@@ -9,15 +9,6 @@ namespace pelora::runtime {
 
 namespace {
 
-struct OtherProviderReply {
-  std::string error, activeSegmentID;
-
-  void members(auto&& json) {
-    json("error", error);
-    json("activeSegmentId", activeSegmentID);
-  }
-};
-
 // Session and turn as a client needs them that opens the conversation.
 struct SessionReply {
   Session session;
@@ -39,6 +30,11 @@ Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::
   return provider;
 }
 
+// The client asks the user whether to go on with another provider, and names the segment that this leaves.
+void writeOtherProvider(http::ResponseWriter& reply, const Error& error, const Session& session) {
+  http::writeJSON(reply, 409, json::object("error", error.text(), "activeSegmentId", session.active().id));
+}
+
 }  // namespace
 
 Result<> Turns::admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
@@ -48,7 +44,7 @@ Result<> Turns::admitSession(const Account& account, http::Request& request, htt
   auto admitted = store_.admit(account, wanted, provider.instance);
   if (!admitted && admitted.error().is(otherProvider)) {
     auto session = TRY(store_.findSession(request.context, account, wanted.logicalConversationID));
-    http::writeJSON(reply, 409, OtherProviderReply{admitted.error().text(), session.active().id});
+    writeOtherProvider(reply, admitted.error(), session);
     return {};
   }
   if (!admitted) return fail(admitted.error());
@@ -87,7 +83,7 @@ Result<> Turns::takeTurn(const Account& account, http::Request& request, http::R
     auto begun = beginTurn(request.context, account, sessionID, std::move(body));
     if (!begun && begun.error().is(otherProvider)) {
       auto session = TRY(store_.session(request.context, account, sessionID));
-      http::writeJSON(reply, 409, OtherProviderReply{begun.error().text(), session.active().id});
+      writeOtherProvider(reply, begun.error(), session);
       return {};
     }
     if (!begun && !begun.error().is(errors::exists)) return begun;

@@ -13,7 +13,7 @@ namespace {
 int statusOf(const Error& error) {
   const std::pair<const ErrorKind*, int> statuses[] = {
       {&badRequest, 400},          {&errors::signInExpired, 401}, {&notAuthorized, 403},    {&errors::notFound, 404},
-      {&otherProvider, 409},       {&stillWorking, 409},          {&stoppedByUser, 409},    {&notNow, 409},
+      {&otherProvider, 409},       {&stillWorking, 409},          {&stoppedByUser, 409},    {&conflict, 409},
       {&authorizationFailed, 502}, {&adapterFailed, 502},         {&providerNotReady, 503}, {&serviceUnreachable, 503},
       {&errors::cancelled, 503},
   };

@@ -45,7 +45,7 @@ class Turns {
   Result<LiveTurn> runningTurn(const Account& account, const http::Request& request);
   Result<std::vector<LiveTurn>> turnsOf(const Context& context, const Account& account, const std::string& sessionID);
   Result<PendingRequest> claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID);
-  Result<> settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
+  Result<> storeAnswer(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 
   void recover(const Context& context);
   void goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration);
@@ -63,7 +63,7 @@ class Turns {
 };
 
 // What requests fail with, beside what the store and the authorization tell.
-inline constexpr ErrorKind notNow{"not now"};
+inline constexpr ErrorKind conflict{"conflict"};  // no turn runs, or its provider can't do that
 inline constexpr ErrorKind adapterFailed{"adapter failed"};
 
 // The body of a request to these routes.
