@@ -15,7 +15,7 @@ EventEnvelope statusEvent(std::string status) {
   return {.eventID = newUUID(), .kind = "status.changed", .data = {.status = std::move(status)}};
 }
 
-void OutcomeFinder::look(const EventEnvelope& event) {
+void OutcomeFinder::add(const EventEnvelope& event) {
   const auto& [kind, data] = std::tie(event.kind, event.data);
   if (kind == "progress.updated") return;  // may be the engine's own
   any_ = true;
@@ -29,12 +29,12 @@ void OutcomeFinder::look(const EventEnvelope& event) {
   }
 }
 
-std::vector<EventEnvelope> OutcomeFinder::brokenOff() const {
+std::vector<EventEnvelope> OutcomeFinder::unfinishedAnswer() const {
   if (text::isBlank(pieces_)) return {};
   return {{.eventID = newUUID(), .kind = "message.completed", .data = {.text = pieces_, .role = "assistant"}}};
 }
 
-std::optional<Outcome> OutcomeFinder::end() const {
+std::optional<Outcome> OutcomeFinder::certainOutcome() const {
   bool whole = status_ == "completed" ? answer_ : status_ != "failed" || error_;
   return whole ? outcomeOfStatus() : std::nullopt;
 }

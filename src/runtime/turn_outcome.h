@@ -26,20 +26,20 @@ EventEnvelope statusEvent(std::string status);
 // What an adapter has told of a turn, and what follows from it.
 class OutcomeFinder {
  public:
-  void look(const EventEnvelope& event);
+  void add(const EventEnvelope& event);
 
-  bool nothing() const { return !any_; }
+  bool isEmpty() const { return !any_; }
   const std::string& status() const { return status_; }               // the last one
   const std::optional<std::string>& error() const { return error_; }  // what the last one tells
 
-  // What there is of an answer that broke off, as a message: later turns can go on from there.
-  std::vector<EventEnvelope> brokenOff() const;
+  // The beginning of an answer that has no end, as a message that later turns can go on from; else nothing.
+  std::vector<EventEnvelope> unfinishedAnswer() const;
 
-  // How the turn has ended, whether or not more events were to come. None when they were needed.
-  std::optional<Outcome> end() const;
-
-  // How it has ended when no more can come.
+  // How the turn has ended if no event can come any more.
   Outcome outcome() const;
+
+  // The same where events may have been lost. None when one of them could change it.
+  std::optional<Outcome> certainOutcome() const;
 
  private:
   std::optional<Outcome> outcomeOfStatus() const;

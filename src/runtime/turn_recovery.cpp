@@ -13,21 +13,17 @@ constexpr std::string_view continuation =
 // Whether anybody can know how to go on. An agent that has told nothing may never have got the request, and what it
 // remembers is an earlier one. What has crashed one bridge shall not crash the next ones.
 bool canGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told, const LiveTurn& turn) {
-  bool known = !abandoned.turn.effectStarted || !told.nothing();
+  bool known = !abandoned.turn.effectStarted || !told.isEmpty();
   return abandoned.request && !abandoned.audit && known && abandoned.turn.recoveries == 0 && !turn.wanted.ended();
 }
 
 }  // namespace
 
 void Turns::recover(const Context& context) {
-  std::vector<AbandonedTurn> abandoned;
-  auto find = [&]() -> Result<> {
-    abandoned = TRY(store_.abandonedTurns(context));
-    return {};
-  };
-  if (!keepTrying(context, bridge_, "find interrupted turns", find)) return;
+  auto abandoned = keepTrying(context, "find interrupted turns", [&] { return store_.abandonedTurns(context); });
+  if (!abandoned) return;
   std::vector<std::pair<AbandonedTurn, TurnRunner::Registration>> turns;
-  for (auto& turn : abandoned) {
+  for (auto& turn : *abandoned) {
     auto announced = runner_.announce(turn.at, turn.turn.requestID, turn.turn.startedAt);
     turns.emplace_back(std::move(turn), std::move(announced));
   }
@@ -44,14 +40,12 @@ void Turns::recover(const Context& context) {
 }
 
 void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration) {
-  OutcomeFinder told;
-  auto read = [&]() -> Result<> {
-    told = TRY(whatWasTold(bridge_.tasks().context(), abandoned));
-    return {};
-  };
-  if (!keepTrying(bridge_.tasks().context(), bridge_, "read an interrupted turn", read)) return;
-  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told, told.brokenOff());
-  if (auto ended = told.end()) return runner_.end(registration.turn(), *ended, told);
+  const auto& context = bridge_.tasks().context();
+  auto read = keepTrying(context, "read an interrupted turn", [&] { return whatWasTold(context, abandoned); });
+  if (!read) return;
+  const auto& told = *read;
+  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told, told.unfinishedAnswer());
+  if (auto ended = told.certainOutcome()) return runner_.end(registration.turn(), *ended, told);
 
   auto request = requestToGoOn(abandoned, told, registration);
   auto turn = registration.turn();
@@ -62,7 +56,7 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& regist
   bridge_.logf("AI turn {} doesn't go on: {}", turn.requestID, request.error().text());
   bool stopped = turn.wanted.ended() && turn.wanted.cause().is(stoppedByUser);
   if (!stopped && isEnding(bridge_)) return;
-  runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told, told.brokenOff());
+  runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told, told.unfinishedAnswer());
 }
 
 Result<OutcomeFinder> Turns::whatWasTold(const Context& context, const AbandonedTurn& abandoned) {
@@ -71,7 +65,7 @@ Result<OutcomeFinder> Turns::whatWasTold(const Context& context, const Abandoned
   for (auto after = abandoned.turn.firstSequence - 1;;) {
     auto events = TRY(store_.readEvents(context, at.account, at.sessionID, after, 500, 1 << 20));
     if (events.empty()) return told;
-    for (const auto& event : events) told.look(event);
+    for (const auto& event : events) told.add(event);
     after = events.back().sequence;
   }
 }
@@ -94,14 +88,14 @@ Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, co
   }
   auto goingOn = progressEvent("Pelora was restarted and is going on with this request.");
   auto takeOver = [&] { return store_.takeOverTurn(at, requestID, goingOn); };
-  TRY(keepTrying(wanted, bridge_, "take over an interrupted turn", takeOver));
+  TRY(keepTrying(wanted, "take over an interrupted turn", takeOver));
   registration.turn().goesOn->cancel();
   auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
   if (!provider.instance.ready()) return fail("its provider is not ready");
   TRY(authorizeExecution(wanted, bridge_, at.account, request.permissionPosture));
   if (provider.instance.capabilities.resume) request.resumeCursor = std::move(reference);
   auto count = [&] { return store_.countRecovery(at, requestID); };
-  TRY(keepTrying(wanted, bridge_, "count a turn's recovery", count));
+  TRY(keepTrying(wanted, "count a turn's recovery", count));
   registration.setProvider(std::move(provider));
   return request;
 }

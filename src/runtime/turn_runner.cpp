@@ -19,44 +19,32 @@ EventEnvelope runtimeBuilderToolEvent(const chat::BuilderEvent& event) {
 
 constexpr ErrorKind cannotGoOn{"cannot go on"};  // with what an earlier bridge has begun
 
-// What has come of a turn.
-struct Yield {
-  OutcomeFinder told;
-  std::vector<EventEnvelope> taken;  // and not yet stored
-};
-
 // One turn between its adapter and the store.
 class Run {
  public:
-  Run(Bridge& bridge, Store& store, const LiveTurn& turn, Duration timeToStop, Yield& yield)
-      : bridge_(bridge),
-        store_(store),
-        turn_(turn),
-        session_(*turn.session),
-        told_(yield.told),
-        taken_(yield.taken),
-        open_(bridge, bridge.tasks().context().until(*turn.wanted.deadline() + 2 * timeToStop), timeToStop) {}
+  Run(Bridge& bridge, Store& store, const LiveTurn& turn)
+      : bridge_(bridge), store_(store), turn_(turn), session_(*turn.session) {}
 
-  // None when the bridge ends first.
-  std::optional<Outcome> carryOut(ExecutionRequest request, Beginning beginning, chat::BuilderTools& builder);
+  // Returns once nothing of the turn is left with its agent. None when the bridge ends first.
+  std::optional<Outcome> carryOut(ExecutionRequest request, Beginning beginning, chat::BuilderTools& builder,
+                                  Duration timeToStop);
+
+  OutcomeFinder told;
+  std::vector<EventEnvelope> notStored;  // events that have come
 
  private:
-  Result<> work(ExecutionRequest request, Beginning beginning);
-  Result<> open(ExecutionRequest request, Beginning beginning);
+  Result<> work(OpenTurn& agent, ExecutionRequest request, Beginning beginning);
+  Result<> open(OpenTurn& agent, ExecutionRequest request, Beginning beginning);
   Result<bool> follow(const Context& context);
   bool takeBuilderEvents(std::string_view stage);
-  void look(const Result<EventEnvelope>& event);
-  Result<> stop();
+  Result<> stop(OpenTurn& agent);
   std::optional<Outcome> outcomeOf(const Result<>& worked) const;
 
   Bridge& bridge_;
   Store& store_;
   const LiveTurn& turn_;
   SessionHandle& session_;
-  OutcomeFinder& told_;
-  std::vector<EventEnvelope>& taken_;
   chat::BuilderTools::Listener builderEvents_;
-  OpenTurn open_;  // last: it is let go before the others are
 };
 
 // The events of what the agent changes with builder tools. An empty queue when it has none.
@@ -75,27 +63,30 @@ chat::BuilderTools::Listener listenToBuilder(Bridge& bridge, const LiveTurn& tur
   return listener;
 }
 
-std::optional<Outcome> Run::carryOut(ExecutionRequest request, Beginning beginning, chat::BuilderTools& builder) {
+std::optional<Outcome> Run::carryOut(ExecutionRequest request, Beginning beginning, chat::BuilderTools& builder,
+                                     Duration timeToStop) {
   builderEvents_ = listenToBuilder(bridge_, turn_, request, builder);
-  return outcomeOf(work(std::move(request), beginning));
+  auto life = bridge_.tasks().context().until(*turn_.wanted.deadline() + 2 * timeToStop);
+  OpenTurn agent(bridge_, life, timeToStop);
+  return outcomeOf(work(agent, std::move(request), beginning));
 }
 
 // Until the adapter has closed the queue of its events. Fails when it can't do so by itself.
-Result<> Run::work(ExecutionRequest request, Beginning beginning) {
+Result<> Run::work(OpenTurn& agent, ExecutionRequest request, Beginning beginning) {
   TRY(validateRequest(request, turn_.provider.instance.capabilities));
-  TRY(open(std::move(request), beginning));
-  session_ = open_.session();
+  TRY(open(agent, std::move(request), beginning));
+  session_ = agent.session();
   turn_.begun.cancel();
-  if (const auto& reference = open_.newSessionRef(); !reference.empty()) {
+  if (const auto& reference = agent.newSessionRef(); !reference.empty()) {
     auto store = [&] { return store_.setNativeSessionRef(turn_.at, reference); };
-    TRY_IN("store the agent's session", keepTrying(turn_.wanted, bridge_, "store an agent's session", store));
+    TRY_IN("store the agent's session", keepTrying(turn_.wanted, "store an agent's session", store));
   }
   if (TRY(follow(turn_.wanted))) return {};
-  if (outcomeOfUnwanted(turn_)) TRY(stop());
+  if (outcomeOfUnwanted(turn_)) TRY(stop(agent));
   return fail(turn_.wanted.cause());
 }
 
-Result<> Run::open(ExecutionRequest request, Beginning beginning) {
+Result<> Run::open(OpenTurn& agent, ExecutionRequest request, Beginning beginning) {
   if (turn_.wanted.ended()) return fail(turn_.wanted.cause());
   TRY(store_.markTurnEffectStarted(turn_.at, turn_.requestID));
   bool mustResume = beginning == Beginning::resumed && !request.resumeCursor.empty();
@@ -112,7 +103,7 @@ Result<> Run::open(ExecutionRequest request, Beginning beginning) {
     return prepare(fresh);
   };
   if (request.resumeCursor.empty()) TRY(prepare(request));
-  auto opened = open_.open(turn_.wanted, *turn_.provider.adapter, std::move(request), beginAnew);
+  auto opened = agent.open(turn_.wanted, *turn_.provider.adapter, std::move(request), beginAnew);
   if (!opened && mustResume) return fail(Error(opened.error().text(), cannotGoOn));
   return opened;
 }
@@ -121,51 +112,49 @@ Result<> Run::open(ExecutionRequest request, Beginning beginning) {
 Result<bool> Run::follow(const Context& context) {
   while (!context.ended() && waitAny(context, *session_.events, *builderEvents_)) {
     takeBuilderEvents("provider_stream");
-    std::vector<Result<EventEnvelope>> stored;
-    auto store = [&]() -> Result<> {
-      stored = TRY(store_.appendEvents(turn_.at, taken_, *session_.events));
-      return {};
-    };
-    auto kept = keepTrying(context, bridge_, "store an answer", store);
-    if (!kept && !context.ended()) return fail(kept.error());
-    for (const auto& event : stored) look(event);
-    if (kept && stored.empty() && !takeBuilderEvents("stream_drain")) return true;
+    auto store = [&] { return store_.appendEvents(turn_.at, notStored, *session_.events); };
+    auto stored = keepTrying(context, "store an answer", store);
+    if (!stored && context.ended()) return false;
+    const auto events = TRY(std::move(stored));
+    for (const auto& event : events) {
+      if (event) {
+        told.add(*event);
+      } else {
+        bridge_.logf("AI turn {}: an event is left out: {}", turn_.requestID,
+                     sanitizeManagedDiagnostic(event.error().text()));
+      }
+    }
+    if (events.empty() && !takeBuilderEvents("stream_drain")) return true;
   }
   return false;
 }
 
 bool Run::takeBuilderEvents(std::string_view stage) {
-  auto told = builderEvents_->pollAll();
-  for (const auto& event : told) {
+  auto events = builderEvents_->pollAll();
+  for (const auto& event : events) {
     bridge_.diagf("runtime_builder_event session={} request={} event={} stage={}", text::quote(turn_.at.sessionID),
                   text::quote(turn_.requestID), text::quote(event.name), text::quote(stage));
-    taken_.push_back(runtimeBuilderToolEvent(event));
+    notStored.push_back(runtimeBuilderToolEvent(event));
   }
-  return !told.empty();
-}
-
-void Run::look(const Result<EventEnvelope>& event) {
-  if (event) return told_.look(*event);
-  bridge_.logf("AI turn {}: an event is left out: {}", turn_.requestID,
-               sanitizeManagedDiagnostic(event.error().text()));
+  return !events.empty();
 }
 
 // Has the adapter end the turn, and stores its last words.
-Result<> Run::stop() {
-  auto told = [this](const Result<>& obeyed) {
+Result<> Run::stop(OpenTurn& agent) {
+  auto answered = [this](const Result<>& obeyed) {
     if (obeyed) return turn_.stopped.cancel();
     bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(obeyed.error().text()));
   };
-  return open_.stop([this](const Context& context) { return follow(context); }, told);
+  return agent.stop([this](const Context& context) { return follow(context); }, answered);
 }
 
 std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
-  bool completed = told_.status() == "completed";
-  if (worked && completed) return told_.outcome();
+  bool completed = told.status() == "completed";
+  if (worked && completed) return told.outcome();
   if (auto unwanted = outcomeOfUnwanted(turn_)) return unwanted;
   // Adapters may have seen the end of the bridge first, and call it a failure.
-  if (turn_.wanted.ended() || isEnding(bridge_)) return completed ? told_.end() : std::nullopt;
-  if (worked) return told_.outcome();
+  if (turn_.wanted.ended() || isEnding(bridge_)) return completed ? told.certainOutcome() : std::nullopt;
+  if (worked) return told.outcome();
   if (worked.error().is(cannotGoOn)) return interrupted;
   return Outcome{"failed", "execution_failed", sanitizeManagedDiagnostic(worked.error().text())};
 }
@@ -228,17 +217,17 @@ Result<> TurnRunner::begin(const Context& context, Registration registration, Ex
 }
 
 void TurnRunner::carryOut(const LiveTurn& turn, ExecutionRequest request, Beginning beginning) {
-  Yield yield;
+  Run run(bridge_, store_, turn);
   std::optional<Outcome> outcome;
   try {
-    outcome = Run(bridge_, store_, turn, limits_.stop, yield).carryOut(std::move(request), beginning, builder_);
+    outcome = run.carryOut(std::move(request), beginning, builder_, limits_.stop);
   } catch (...) {
     reportException("AI turn");
     outcome = Outcome{"failed", "execution_failed", "The AI runtime could not complete this request."};
   }
-  if (outcome) return end(turn, *outcome, yield.told, std::move(yield.taken));
+  if (outcome) return end(turn, *outcome, run.told, std::move(run.notStored));
   // The next bridge goes on with it, whatever its agent said when that was ended together with this one.
-  if (yield.told.end())
+  if (run.told.certainOutcome())
     orLog(Context(), "keep an AI turn running", store_.appendEvent(turn.at, statusEvent("running")));
 }
 
@@ -247,17 +236,7 @@ void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, const Outcome
   if (!outcome.message.empty()) events.push_back(errorEvent(outcome));
   if (outcome.status != told.status()) events.push_back(statusEvent(outcome.status));
   auto store = [&] { return store_.completeTurn(turn.at, turn.requestID, outcome.status, events); };
-  (void)keepTrying(bridge_.tasks().context(), bridge_, "store the end of a turn", store);  // else the next bridge does
-}
-
-Result<> keepTrying(const Context& context, Bridge& bridge, std::string_view what,
-                    const std::function<Result<>()>& work) {
-  for (Duration pause = 100ms;; pause = std::min<Duration>(2 * pause, 10s)) {
-    auto done = work();
-    if (done || done.error().is(errors::notFound)) return done;
-    bridge.logf("AI turns: {}: {}", what, done.error().text());
-    TRY(context.sleep(pause));
-  }
+  (void)keepTrying(bridge_.tasks().context(), "store the end of a turn", store);  // else the next bridge does
 }
 
 }  // namespace pelora::runtime

@@ -63,9 +63,16 @@ std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn);
 // then no turn ends. `isNoted`: the disk has taken the user's wish.
 bool awaitStop(const Context& patience, Store& store, const LiveTurn& turn, bool isNoted = true);
 
-// Has the store do something again and again while it has trouble, such as a full disk. Fails when the context ends,
-// and with errors::notFound when the session is gone.
-Result<> keepTrying(const Context& context, Bridge& bridge, std::string_view what,
-                    const std::function<Result<>()>& work);
+// Does `work` again and again while it fails, as the store does on a full disk. Fails when the context ends, and with
+// errors::notFound when the session is gone.
+template <class Work>
+std::invoke_result_t<Work> keepTrying(const Context& context, std::string_view what, Work work) {
+  for (Duration pause = 100ms;; pause = std::min<Duration>(2 * pause, 10s)) {
+    auto done = work();
+    if (done || done.error().is(errors::notFound)) return done;
+    logLine(fmt::format("AI turns: {}: {}", what, done.error().text()));
+    TRY(context.sleep(pause));
+  }
+}
 
 }  // namespace pelora::runtime

@@ -76,7 +76,7 @@ class Exchange {
   void hear(const Context& working, EventEnvelope event) {
     if (working.ended() && event.kind.ends_with(".requested")) return;
     if (task_.onEvent) task_.onEvent(event);
-    told_.look(event);
+    told_.add(event);
     if (event.kind == "status.changed") return;
     any_ = true;
     task_.generation->record(runtime::canonicalRuntimeFrame(event));

@@ -82,7 +82,7 @@ Result<std::string> follow(const Context& context, const runtime::SessionHandle&
   runtime::OutcomeFinder told;
   std::string said, answer;
   while (auto event = session.events->pop(working)) {
-    told.look(*event);
+    told.add(*event);
     const auto& data = event->data;
     if (event->kind == "message.delta") said += data.text;
     if (event->kind == "message.completed" && data.role != "user" && !text::isBlank(data.text)) answer = data.text;
