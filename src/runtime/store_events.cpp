@@ -6,13 +6,18 @@ namespace pelora::runtime {
 
 namespace {
 
-// Others than adapters may tell what isn't meant for users.
+// Errors that don't come from adapters may have texts that aren't for users.
 void hideCause(EventData& data) {
   constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyz0123456789-_";
   std::string code(text::trim(data.code));
   bool known = !code.empty() && code.size() <= 64 && code.find_first_not_of(allowed) == std::string::npos;
   data = {.message = "The AI runtime could not complete this request.", .code = known ? code : "execution_failed"};
 }
+
+constexpr std::string_view ofSession = R"(
+    JOIN ai_runtime_segments segment ON segment.row_id = event.segment
+    WHERE event.session = (SELECT row_id FROM ai_runtime_sessions
+                           WHERE id = ? AND service = ? AND tenant_id = ? AND user_id = ?))";
 
 }  // namespace
 
@@ -74,15 +79,6 @@ Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope even
   std::vector<EventEnvelope> only{std::move(event)};
   return std::move(TRY(appendEvents(at, only, none)).front());
 }
-
-namespace {
-
-constexpr std::string_view ofSession = R"(
-    JOIN ai_runtime_segments segment ON segment.row_id = event.segment
-    WHERE event.session = (SELECT row_id FROM ai_runtime_sessions
-                           WHERE id = ? AND service = ? AND tenant_id = ? AND user_id = ?))";
-
-}  // namespace
 
 Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, const Account& account,
                                                      const std::string& sessionID, std::uint64_t after, int limit,
