@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "chat/completion.h"
-#include "wiki/document_writes.h"
+#include "wiki/document_edits.h"
 
 namespace pelora::chat {
 

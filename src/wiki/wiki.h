@@ -8,7 +8,7 @@
 #include "bridge/cloud.h"
 #include "bridge/room.h"
 #include "wiki/document_cache.h"
-#include "wiki/document_writes.h"
+#include "wiki/document_edits.h"
 #include "wiki/embedding_index.h"
 #include "wiki/passes.h"
 #include "wiki/sync.h"

@@ -1,4 +1,4 @@
-#include "wiki/document_writes.h"
+#include "wiki/document_edits.h"
 
 #include <atomic>
 #include <thread>

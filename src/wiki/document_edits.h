@@ -27,8 +27,8 @@ struct Written {
 // Stands where a text was cut for a model that can't take more of it.
 inline constexpr std::string_view cutMark = "[… more would be too long for this model]";
 
-// Tells one text of a document from another, in any process and at any time. Texts that read alike in Markdown
-// have the same. Never looks like a number, which a model might pass on as one.
+// Identifies a text of a document, in any process and at any time. Texts that read alike in Markdown have the same.
+// Never looks like a number, which a model might pass on as one.
 std::string versionOf(std::string_view markdown);
 
 }  // namespace pelora::wiki

@@ -1,4 +1,4 @@
-#include "wiki/document_writes.h"
+#include "wiki/document_edits.h"
 
 #include "base/crypto.h"
 #include "base/json_object.h"
@@ -25,15 +25,6 @@ struct Created {
   void members(auto&& json) { json("ID", id); }
 };
 
-struct Change {
-  std::optional<std::string> title, body;
-
-  void members(auto&& json) {
-    json("Title", title, json::OmitEmpty);
-    json("Body", body, json::OmitEmpty);
-  }
-};
-
 std::string now() { return Time::now().wholeSecond().text(); }
 
 std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud::documents, id); }
@@ -44,7 +35,7 @@ std::string versionOfBody(std::string_view body) { return versionOf(markup::edit
 
 // Of two who have read the same text only one may replace it, and each agent has a process of its own. What they share
 // is the database; the lock lies beside it.
-Result<Descriptor> takeTurn(Database& database, const Context& context) {
+Result<Descriptor> lockDocuments(Database& database, const Context& context) {
   std::optional<std::string> file;
   TRY(database.read(context, {"SELECT file FROM pragma_database_list WHERE name = 'main'"}, into(file, textOf(0))));
   return files::lock(context, fs::path(file.value_or("")).replace_filename("documents.lock"));
@@ -55,7 +46,7 @@ bool isLost(const Error& answer) {
   return answer.is(errors::timedOut) || answer.is(errors::closed) || answer.is(errors::unavailable);
 }
 
-// The document as the service has it now; none where it doesn't tell single ones.
+// The document as the service has it now; none where the service has no route for single ones.
 Result<std::optional<Document>> fetchDocument(const Context& context, const CloudSession& session, std::int64_t id) {
   auto request = session.request("GET", pathOf(id));
   request.time = 15s;
@@ -76,7 +67,7 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   const auto body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown));
   if (context.ended()) return fail(context.cause());
   auto change = lastChange(bridge_.database(), context).value_or(0);
-  // From here on whoever asks may leave: the service has the document then, so the copy needs it.
+  // From here on not under the caller's context: the service may have the document then, so the copy needs it.
   auto answer = cloudPost(bridge_.context(), session, product::cloud::documents,
                           json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
                                        json::OmitEmpty, "Visibility", "private", "IsPublished", false));
@@ -136,21 +127,22 @@ Result<FullDoc> Wiki::read(const Context& context, std::int64_t id) {
 
 Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   auto session = TRY(signedIn(bridge_));
-  Change change{.title = edit.title};
+  std::optional<std::string> body;
   Descriptor replacing;
   if (edit.markdown) {
     auto clean = markup::cleanEmphasis(*edit.markdown);
-    replacing = TRY_IN("wait for other writers", takeTurn(bridge_.database(), context));
+    replacing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
     auto replaced = TRY(textToReplace(context, session, edit));
-    change.body = markup::markdownToEditor(clean, replaced);
+    body = markup::markdownToEditor(clean, replaced);
   }
-  auto reply = cloudPost(context, session, pathOf(edit.id), change);
+  auto reply = cloudPost(context, session, pathOf(edit.id),
+                         json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
   orLog(offlineCopy, storeChange(bridge_.database(), Context(), session.account,
-                                 {.id = edit.id, .title = edit.title, .body = change.body, .updatedAt = now()}));
-  return Written{edit.id, change.body ? versionOfBody(*change.body) : ""};
+                                 {.id = edit.id, .title = edit.title, .body = body, .updatedAt = now()}));
+  return Written{edit.id, body ? versionOfBody(*body) : ""};
 }
 
 // The service takes whatever is written next, so this is asked just before. Fails when the present text isn't
