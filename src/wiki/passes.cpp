@@ -18,21 +18,22 @@ Passed Passes::run(const Context& context, Clock::time_point since, const Work& 
   endThatOfAnotherAccount();
   auto turn = turns_.take(context);
   if (!turn) return {fail(turn.error()), fail(turn.error())};
-  if (last_.began <= since) {
-    auto pass = context.child();
-    {
-      std::lock_guard lock(mutex_);
-      running_ = pass;
-      progress_.running = true;
-    }
-    last_.began = Clock::now();
-    last_.outcome = attempt(work, pass);
-    if (pass.ended()) last_.began = Clock::time_point::min();  // those who wait need one of their own
+  if (auto last = progress().last; last && lastBegan_ > since) return *last;
+
+  const auto pass = context.child();
+  {
     std::lock_guard lock(mutex_);
-    progress_.running = false;
-    if (!pass.ended()) progress_.last = last_.outcome;
+    running_ = pass;
+    progress_.running = true;
   }
-  return last_.outcome;
+  const auto began = Clock::now();
+  auto outcome = attempt(work, pass);
+  std::lock_guard lock(mutex_);
+  progress_.running = false;
+  if (pass.ended()) return outcome;  // those who wait need one of their own
+  lastBegan_ = began;
+  progress_.last = outcome;
+  return outcome;
 }
 
 Passes::Progress Passes::progress() const {

@@ -10,7 +10,7 @@
 
 namespace pelora::wiki {
 
-// What a pass of the synchronisation took over, or why not.
+// How much a pass of the synchronisation has copied, or why not.
 struct Passed {
   Result<std::int64_t> documents = 0, spaces = 0;
 };
@@ -22,8 +22,8 @@ class Passes {
 
   explicit Passes(Bridge& bridge) : bridge_(bridge) {}
 
-  // Gives the outcome of a pass that began after `since`. Waits for one that is running, unless that is for
-  // another account and so of no use any more. Those who wait share the next.
+  // Gives the outcome of a pass that began after `since`. Waits for the end of one that runs, or ends it if it is for
+  // another account. All who wait share the next one.
   Passed run(const Context& context, Clock::time_point since, const Work& work);
 
   // Never waits.
@@ -38,10 +38,7 @@ class Passes {
 
   Bridge& bridge_;
   Turns turns_;
-  struct {
-    Clock::time_point began = Clock::time_point::min();
-    Passed outcome;
-  } last_;  // for whoever has the turn
+  Clock::time_point lastBegan_;  // the one of progress_.last; for whoever has the turn
 
   mutable std::mutex mutex_;
   Account account_;  // for which a pass was last asked
