@@ -23,7 +23,8 @@ struct Record {
   std::string_view path;
   std::string_view table;  // holds each account's last good version
   std::function<Result<>(std::string_view body)> check;
-  bool mayBeMissing = true;  // 404: the service has none
+  std::string_view invalid = {};  // for the error when that fails
+  bool mayBeMissing = true;       // 404: the service has none
 };
 
 Result<std::int64_t> sync(Bridge& bridge, const Context& context, const Record& record) {
@@ -36,7 +37,7 @@ Result<std::int64_t> sync(Bridge& bridge, const Context& context, const Record& 
   auto fetched = TRY_IN(fmt::format("decode {}", record.name), json::decode<Versioned>(response.body));
   if (!fetched.body) return fail("decode {}: Body is missing", record.name);
   if (text::isBlank(*fetched.body)) return fetched.version;
-  TRY(record.check(*fetched.body));
+  TRY_IN(record.invalid, record.check(*fetched.body));
   auto statement = fmt::format(R"(INSERT INTO {} (service, tenant_id, user_id, version, body, cached_at)
                                   VALUES (?, ?, ?, ?, ?, ?)
                                   ON CONFLICT DO UPDATE SET
@@ -83,25 +84,22 @@ Result<std::int64_t> syncSystemPrompt(Bridge& bridge, const Context& context) {
 }
 
 Result<std::int64_t> syncPermissionRuleset(Bridge& bridge, const Context& context, const RulesetCheck& checkRuleset) {
-  auto check = [&](std::string_view body) -> Result<> {
-    TRY_IN("invalid permission ruleset (keeping last-good)", checkRuleset(body));
-    return {};
-  };
   return sync(bridge, context,
               {.name = "permission ruleset",
                .path = product::cloud::permissionRuleset,
                .table = rulesetTable,
-               .check = check,
+               .check = checkRuleset,
+               .invalid = "invalid permission ruleset (keeping last-good)",
                .mayBeMissing = false});
 }
 
 Result<std::int64_t> syncCLITools(Bridge& bridge, const Context& context) {
-  auto check = [](std::string_view body) -> Result<> {
-    TRY_IN("invalid cli tools catalog (keeping last-good)", isListOfObjects(body));
-    return {};
-  };
   return sync(bridge, context,
-              {.name = "cli tools", .path = product::cloud::commandLineTools, .table = toolsTable, .check = check});
+              {.name = "cli tools",
+               .path = product::cloud::commandLineTools,
+               .table = toolsTable,
+               .check = isListOfObjects,
+               .invalid = "invalid cli tools catalog (keeping last-good)"});
 }
 
 Result<std::string> systemPromptOf(Database& database, const Context& context, const Account& account) {

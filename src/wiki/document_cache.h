@@ -69,10 +69,10 @@ struct DocumentList {
 
 inline constexpr int usualLimit = 10;  // where a limit is 0 or less
 
-// How an account's documents are here.
+// The state of an account's copy.
 struct Copy {
   bool isComplete = false;  // all have arrived; until then the functions below know only a part
-  std::string leftOut;      // what the service tells in a way that can't be read, and why: "document 5: …"
+  std::string leftOut;      // the documents that couldn't be read, and why: "document 5: …"
   Time missingSince;        // from then on the service has lacked many documents, which are kept for now
 
   bool operator==(const Copy&) const = default;

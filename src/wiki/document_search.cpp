@@ -15,8 +15,8 @@ constexpr std::size_t enoughWhileTyping = 5;
 
 using Rows = std::vector<std::int64_t>;
 
-// Reciprocal rank fusion: whoever stands high in several rankings stands highest. But for the document that was asked
-// for by its title.
+// Reciprocal rank fusion: documents that are high in several rankings come first, after one that was asked for by its
+// title.
 std::vector<DocRow> fuse(std::vector<std::vector<DocRow>> rankings, std::string_view query, std::size_t limit) {
   auto title = wantedBy(query).title;
   struct Hit {
@@ -52,7 +52,7 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
   auto account = TRY(signedIn(bridge_)).account;
   auto& database = bridge_.database();
   auto byWords = TRY(searchTexts(database, context, account, query, std::max(limit, fusedHits), spaceID));
-  // Whoever types waits for each letter, and what a beginning of a word means is a guess.
+  // People who type wait for each letter, and the meaning of half a word is a guess.
   bool isEnough = wantedBy(query).isTyped && byWords.size() >= enoughWhileTyping;
   auto similar = isEnough ? Rows() : embeddings_.similar(context, account, query, fusedHits, spaceID);
   if (similar.empty()) {

@@ -18,8 +18,7 @@ struct CloudSpace {
   }
 };
 
-// Fails when hardly anything arrives any more: a service that sends a byte now and then would hold up
-// every later pass.
+// Fails when hardly anything arrives any more: a service that sends a byte now and then would hold up all later passes.
 class Pace {
  public:
   Result<> count(std::size_t bytes) {

@@ -20,10 +20,10 @@ struct Document {
   std::string createdAt, updatedAt;
 };
 
-// Reads one as the service tells it. Without an ID or a text it is none: it would take the place of a good copy.
+// Reads a document of the service's. Fails without an ID or a text, as that would replace a good copy.
 Result<Document> readDocument(std::string_view text);
 
-// Of what the service tells, whether or not the rest can be read or is there; 0 when it has none.
+// The ID of a document of the service's, also when the rest can't be read or is cut off; 0 when there is none.
 std::int64_t idOf(std::string_view text);
 
 // Takes over an account's documents one by one as they arrive, any number of them.
@@ -41,7 +41,7 @@ class DocumentWriter {
 
   Result<> put(Document document);
 
-  // For one that can't be read: the copy that is there stays, and `reason` tells people why it gets no newer.
+  // For a document that can't be read: its copy stays, and `reason` says why it isn't newer.
   void leaveOut(std::int64_t id, const Error& reason);
 
   // Stores what has been put so far and removes nothing.
@@ -100,7 +100,7 @@ struct DocumentChange {
 // The same for a part of it. Does nothing when the document isn't there.
 Result<> storeChange(Database& database, const Context& context, const Account& account, const DocumentChange& change);
 
-// Puts an account's spaces in the place of those that were there, but for some that stay as they are.
+// Replaces the account's spaces, but for those with the ids in `kept`.
 Result<> storeSpaces(Database& database, const Context& context, const Account& account,
                      const std::vector<Space>& spaces, const std::vector<std::int64_t>& kept = {});
 

@@ -1,7 +1,5 @@
 #include "wiki/embedding_index.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "http/replies.h"
 #include "wiki/embedding_refresh.h"
@@ -91,8 +89,7 @@ Result<std::string> EmbeddingIndex::modelInUse() {
 
 bool EmbeddingIndex::canBeChosen(const std::string& model) {
   if (model.empty() || model == "disabled") return true;
-  auto installed = server_ ? server_->installedModels() : std::vector<std::string>();
-  return std::find(installed.begin(), installed.end(), model) != installed.end();
+  return server_ && text::isOneOf(model, server_->installedModels());
 }
 
 Result<> EmbeddingIndex::makeVectors(const Context& context) {

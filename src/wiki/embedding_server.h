@@ -9,7 +9,7 @@
 
 namespace pelora::wiki {
 
-// A model tells by its name that it compares texts, and can't chat.
+// Models that compare texts, and can't chat, are known by their names.
 inline bool isForEmbeddings(std::string_view model) {
   return text::lower(model).find("embedding") != std::string::npos;
 }
@@ -22,7 +22,8 @@ class EmbeddingServer {
 
   virtual std::vector<std::string> installedModels() = 0;  // language models only
 
-  // The model's name with what tells its file from another one of that name. Only vectors of the same edition compare.
+  // The model's name and a mark of its file, as another file may have that name. Only vectors of the same edition
+  // compare.
   virtual std::string editionOf(const std::string& model) = 0;
 
   virtual bool isWarm(const std::string& model) = 0;

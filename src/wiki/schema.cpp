@@ -27,7 +27,7 @@ constexpr std::string_view copies[] = {
          (service, tenant_id, user_id, archived, updated_at, space_id, created_by, created_at))",
     R"(CREATE INDEX IF NOT EXISTS documents_by_space ON documents
          (service, tenant_id, user_id, archived, space_id, updated_at))",
-    // How often documents were changed, by any process. Tells what is newer than a list that was asked for.
+    // How often documents were changed, by any process. Shows what is newer than a list that was asked for.
     R"(CREATE TABLE IF NOT EXISTS document_changes (id INTEGER PRIMARY KEY CHECK (id = 1), count INTEGER NOT NULL))",
     // The accounts with copies of their documents, whether all of them have arrived once, which stay as they were, and
     // since when the service has lacked many.

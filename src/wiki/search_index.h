@@ -2,8 +2,8 @@
 
 #include "bridge/database.h"
 
-// The full-text index of the documents. One that was damaged has been emptied; it gets them back from here, the last
-// ones first, while others go on writing.
+// Refills the full-text index of the documents, which is emptied when it was damaged: the last documents first, while
+// others go on writing.
 namespace pelora::wiki {
 
 Result<bool> hasAllDocuments(Database& database, const Context& context);

@@ -7,14 +7,13 @@
 #include "bridge/account.h"
 #include "bridge/bridge.h"
 
-// How the offline wiki, and the small configuration records beside it, keep up with the cloud.
+// Copies the wiki, and what the service has configured for it.
 namespace pelora::wiki {
 
 // Whether permission rules of the service may replace those in use.
 using RulesetCheck = std::function<Result<>(std::string_view body)>;
 
-// Each takes over what the service has and tells how much that was. On any failure the last good
-// state stays.
+// Each returns how many it has copied. On any failure the last good state stays.
 Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context);
 Result<std::int64_t> syncSpaces(Bridge& bridge, const Context& context);
 

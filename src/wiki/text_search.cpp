@@ -55,7 +55,7 @@ class TextSearch {
   Result<std::vector<DocRow>> find(std::string_view query) {
     auto wanted = wantedBy(query);
     if (wanted.words.empty()) return std::vector<DocRow>();
-    TRY(lookAround());
+    TRY(findScope());
     TRY(tryUmlauts(wanted));
     auto all = TRY(byRarity(wanted.words)), telling = all;
     std::erase_if(telling, [](const Word& word) { return word.isLittle; });
@@ -100,8 +100,9 @@ class TextSearch {
   bool isFull() const { return hits_.size() >= limit_; }
   std::int64_t size() const { return last_ - first_ + 1; }
 
-  // Where few documents are searched, only they count, however many others the index has.
-  Result<> lookAround() {
+  // Finds the documents that may be hits. Where they are few, the search is limited to their rows, however many others
+  // the index has.
+  Result<> findScope() {
     std::optional<std::int64_t> last;
     TRY(read({"SELECT max(row_id) FROM documents"}, into(last, numberOf(0))));
     last_ = last.value_or(0);

@@ -19,8 +19,8 @@ constexpr std::int64_t mostListed = 10'000, mostUseful = 200;  // people go on r
 
 int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
 
-// Lists are data. That something is missing stands beside one, in words. `missing` is what Wiki::whatIsMissing() said
-// before the list was made: the rest may arrive meanwhile.
+// A list as data, and beside it, in words, whether there are more or some are missing. `missing` is what
+// Wiki::whatIsMissing() said before the list was made: the rest may arrive meanwhile.
 template <class List>
 json::Raw listResult(const List& list, const std::string& missing, bool cut = false, int limit = 0) {
   std::vector<std::string> texts = {json::show(list)};
@@ -31,7 +31,7 @@ json::Raw listResult(const List& list, const std::string& missing, bool cut = fa
   return textResult(texts);
 }
 
-// Nothing in a space that isn't there tells nothing about the wiki.
+// Fails for an unknown space: an empty list would look as if the wiki had nothing.
 Result<> checkSpace(Wiki& wiki, const Context& context, std::int64_t id) {
   if (id == 0) return {};
   auto spaces = TRY(listSpaces(wiki.bridge(), context));
@@ -40,7 +40,7 @@ Result<> checkSpace(Wiki& wiki, const Context& context, std::int64_t id) {
   return isThere ? Result<>() : fail("there is no space {}; pelora_list_spaces tells the ids", id);
 }
 
-// A list that was asked for one more than `limit`, to see whether there are.
+// For a list with one more document than `limit`, if there are more.
 json::Raw foundResult(std::vector<DocRow> found, const std::string& missing, int limit) {
   bool cut = found.size() > std::size_t(limit);
   if (cut) found.pop_back();
@@ -169,8 +169,8 @@ struct Reading {
   }
 };
 
-// For models: the Markdown as it stands, under a few lines about it. Whoever is to change a document must have read all
-// of one text: the last part alone has the version as a line, and no part goes on with another text.
+// For models: the Markdown as it stands, under a few lines about it. A model that changes a document must have read all
+// of one text: only the last part has the version as a line, and no part continues another text.
 Result<std::string> textOf(const ShownDocument& document, const Reading& arguments) {
   auto parts = partsOf(document.markdown);
   auto number = std::max<std::int64_t>(arguments.part, 1);
@@ -199,7 +199,7 @@ Result<std::string> textOf(const ShownDocument& document, const Reading& argumen
 }
 
 struct Head {
-  std::string part, version;  // "1 of 3"; empty when it tells none
+  std::string part, version;  // "1 of 3"; empty when there is none
 };
 
 // Agents write back what they have read, with the lines above it. Takes these off.
@@ -233,11 +233,11 @@ std::int64_t charactersOf(std::string_view text) {
   return std::count_if(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && (c & 0xC0) != 0x80; });
 }
 
-// Or they take what they have seen of a long document for the whole, and would delete the rest. One part of it begins
-// like a later one, or ends like an earlier one. Whoever has seen less, for whatever reason, writes a shorter text.
+// Refuses what is only a part of a long document, as the rest would be deleted. A part begins like a later one, or ends
+// like an earlier one. An agent that has seen less, for whatever reason, writes a shorter text.
 Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& arguments, std::string_view markdown) {
   auto stored = wiki.read(context, arguments.id);
-  if (!stored) return {};  // which is told when it is written
+  if (!stored) return {};  // then writing fails, and says why
   auto before = markup::editorToMarkdown(stored->body);
   static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
   if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
@@ -315,7 +315,7 @@ struct Proposing {
 
 Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
   static constexpr std::string_view operations[] = {"replace_selection", "spellcheck", "insert", "replace_document"};
-  if (std::find(std::begin(operations), std::end(operations), arguments.operation) == std::end(operations)) {
+  if (!text::isOneOf(arguments.operation, operations)) {
     return fail("op must be one of {}", fmt::join(operations, ", "));
   }
   if (!arguments.markdown) return fail("content_markdown is required");

@@ -24,7 +24,7 @@ bool isText(std::string_view type) {
                                          "application/x-javascript", "application/yaml", "application/x-yaml",
                                          "application/toml",         "application/sql",  "application/x-sh"};
   return type.empty() || type.starts_with("text/") || type.ends_with("+json") || type.ends_with("+xml") ||
-         std::find(std::begin(others), std::end(others), type) != std::end(others);
+         text::isOneOf(type, others);
 }
 
 // For an answer that doesn't tell what it is.
