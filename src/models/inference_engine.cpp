@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view engines[] = {"cpu", "cuda", "metal", "vulkan"};
 
-// Those that a variable names, then those that came with the bridge.
+// The folder in a variable, then the one that came with the bridge.
 std::vector<fs::path> programFolders(const char* variable, std::string_view besideBridge) {
   std::vector<fs::path> folders;
   auto configured = environmentVariable(variable);
@@ -33,7 +33,7 @@ bool isFile(const fs::path& path) {
 
 std::string engineFromString(std::string_view text) {
   auto name = text::lower(text::trim(text));
-  return std::count(std::begin(engines), std::end(engines), name) > 0 ? name : "auto";
+  return text::isOneOf(name, engines) ? name : "auto";
 }
 
 std::string resolvedEngine(const Config& config) {
@@ -77,7 +77,7 @@ int chooseContextSize(std::int64_t modelBytes, int configured, std::uint64_t mem
   constexpr double GiB = 1 << 30;
   if (configured > 0) return std::clamp(configured, 2048, 32768);
   double model = double(modelBytes) / GiB;
-  double installed = double(memory) / GiB * 1.05;  // the system keeps a part for itself and doesn't tell it
+  double installed = double(memory) / GiB * 1.05;  // the system reports less than there is
   if (installed >= 32 && model <= 6) return 32768;
   if (installed >= 16 && model <= 9) return 16384;
   return 8192;

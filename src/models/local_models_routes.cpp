@@ -192,7 +192,7 @@ void handleImport(Request& request, ResponseWriter& reply, Models& models) {
   http::writeJSON(reply, 200, json::object("id", *id));
 }
 
-// Tells how far it has come, as events without a name. The last one is "done" or "error".
+// Streams the progress as events without a name. The last one is "done" or "error".
 void handleInstall(Request& request, ResponseWriter& reply, Models& models, wiki::Wiki& wiki) {
   auto id = idIn(request, "/local-models/install/");
   if (id.empty()) return http::writeError(reply, 400, "model id required");

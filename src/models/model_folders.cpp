@@ -74,6 +74,14 @@ Result<std::map<std::string, Installed>> scanDir(const SourceDir& folder) {
   return std::move(scan).models();
 }
 
+// For the models that came with the product; never written.
+fs::path bundledModelsDir() { return text::trim(environmentVariable("PELORA_BUNDLED_MODELS_DIR")); }
+
+// In the order in which they count: a bundled model is never hidden by one with the same id.
+std::vector<SourceDir> installedSourceDirs(const Config& config) {
+  return {{bundledModelsDir(), "bundled"}, {importedModelsDir(config), "imported"}, {modelsDir(config), "registry"}};
+}
+
 }  // namespace
 
 fs::path modelsDir(const Config& config) {
@@ -82,18 +90,16 @@ fs::path modelsDir(const Config& config) {
 
 fs::path importedModelsDir(const Config& config) { return modelsDir(config) / "imported"; }
 
-fs::path bundledModelsDir() { return text::trim(environmentVariable("PELORA_BUNDLED_MODELS_DIR")); }
-
-std::vector<SourceDir> installedSourceDirs(const Config& config) {
-  return {{bundledModelsDir(), "bundled"}, {importedModelsDir(config), "imported"}, {modelsDir(config), "registry"}};
-}
-
 Result<std::vector<Installed>> listInstalled(const std::vector<SourceDir>& folders) {
   std::map<std::string, Installed> models;
   for (const auto& folder : folders) models.merge(TRY(scanDir(folder)));  // keeps what is there
   std::vector<Installed> list;
   for (auto& [id, model] : models) list.push_back(std::move(model));
   return list;
+}
+
+Result<std::vector<Installed>> listInstalled(const Config& config) {
+  return listInstalled(installedSourceDirs(config));
 }
 
 Result<Installed> findInstalledModel(const Config& config, const std::string& id) {

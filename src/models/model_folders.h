@@ -46,16 +46,11 @@ struct SourceDir {
 
 fs::path modelsDir(const Config& config);          // for those from the catalogue
 fs::path importedModelsDir(const Config& config);  // for the user's own
-fs::path bundledModelsDir();                       // for those that came with the product; never written
 
-// In the order in which they count: a bundled model is never hidden by one with the same id.
-std::vector<SourceDir> installedSourceDirs(const Config& config);
-
-// Sorted by id. A folder that is missing holds none; one that can't be read is an error.
+// Sorted by id. Of models with the same id the one in the first folder counts. A folder that is missing holds none; one
+// that can't be read is an error.
 Result<std::vector<Installed>> listInstalled(const std::vector<SourceDir>& folders);
-inline Result<std::vector<Installed>> listInstalled(const Config& config) {
-  return listInstalled(installedSourceDirs(config));
-}
+Result<std::vector<Installed>> listInstalled(const Config& config);
 
 // A language model, by its id. The error tells the user what to do.
 Result<Installed> findInstalledModel(const Config& config, const std::string& id);

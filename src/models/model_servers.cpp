@@ -26,7 +26,7 @@ std::array<std::int64_t, 5> identityOf(const std::string& file) {
           status.st_mtim.tv_nsec};
 }
 
-// Why a server has ended, from what it has said: its first error, where its lines tell which ones are.
+// Why a server has ended, from its output: the first line that is marked as an error, else all of it.
 std::string lastWordsOf(const std::string& said) {
   static const RE2 error(R"((?m)^[\d.]+ E [^:\n]*: (.+)$)");
   std::string reason = text::trimmed(said);
@@ -54,20 +54,20 @@ class ModelServers::Server {
   const Context started;  // ends when the server is ready or has failed
   const Context gone;     // ends after the process
 
-  // Null when the server is about to end, or has to: one that doesn't go by `wanted` only stays for those who have
-  // begun to use it.
+  // Null when the server is about to end, or has other options than `wanted`: that one only stays for its present
+  // users, and for those who come while there are any.
   static std::shared_ptr<const void> use(const std::shared_ptr<Server>& server, const ServerPlan& wanted);
 
-  void tellReady(std::string baseURL, std::string key);
-  void tellFailure(Error error);
+  void setReady(std::string baseURL, std::string key);
+  void setFailure(Error error);
   Result<Endpoint> endpoint(std::shared_ptr<const void> use);
   bool isReady();
 
   void keepFor(Duration time);
   void stopUnused();
 
-  // Until when it need not be looked at again. None: nobody has used it for long enough, and nobody can.
-  std::optional<Clock::time_point> nextLook();
+  // When to check again whether the server is idle. None: it is, and takes no more users.
+  std::optional<Clock::time_point> nextIdleCheck();
 
  private:
   void endUse();
@@ -113,7 +113,7 @@ void ModelServers::Server::stopUnused() {
   life.cancel();
 }
 
-void ModelServers::Server::tellReady(std::string baseURL, std::string key) {
+void ModelServers::Server::setReady(std::string baseURL, std::string key) {
   {
     std::lock_guard lock(mutex_);
     baseURL_ = std::move(baseURL);
@@ -123,7 +123,7 @@ void ModelServers::Server::tellReady(std::string baseURL, std::string key) {
   started.cancel();
 }
 
-void ModelServers::Server::tellFailure(Error error) {
+void ModelServers::Server::setFailure(Error error) {
   {
     std::lock_guard lock(mutex_);
     closed_ = true;
@@ -153,7 +153,7 @@ void ModelServers::Server::keepFor(Duration time) {
   keepUntil_ = std::max(keepUntil_, Clock::now() + time);
 }
 
-std::optional<Clock::time_point> ModelServers::Server::nextLook() {
+std::optional<Clock::time_point> ModelServers::Server::nextIdleCheck() {
   std::lock_guard lock(mutex_);
   auto now = Clock::now();
   if (users_ > 0) return now + idleTime_;
@@ -211,7 +211,7 @@ std::vector<std::shared_ptr<ModelServers::Server>> ModelServers::all() {
   return servers;
 }
 
-// The server that there is, or a new one, whose start begins.
+// The server that runs, or a new one, whose start begins.
 Result<ModelServers::Joined> ModelServers::join(const ServerPlan& plan) {
   Joined joined;
   {
@@ -223,7 +223,7 @@ Result<ModelServers::Joined> ModelServers::join(const ServerPlan& plan) {
   }
   auto task = tasks_.start(kind_.program().name, [this, server = joined.server](const Context&) { run(*server); });
   if (task) return joined;
-  joined.server->tellFailure(task.error());
+  joined.server->setFailure(task.error());
   remove(*joined.server);
   return fail(task.error());
 }
@@ -233,7 +233,7 @@ void ModelServers::run(Server& server) {
     auto process = start(server);
     if (!process) {
       bool stopped = server.life.ended() && !mayStart_.ended();
-      server.tellFailure(stopped ? Error(process.error().text(), startStopped) : process.error());
+      server.setFailure(stopped ? Error(process.error().text(), startStopped) : process.error());
     }
     if (process) watch(server, **process);
     server.life.cancel();
@@ -274,11 +274,11 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
     bool mayTell = !started.ended() || (!kind_.plainLines.empty() && line.find(kind_.plainLines) != line.npos);
     if (mayTell && !text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
   });
-  auto hear = [tail, log](const Context& context, std::string_view bytes) {
+  auto onOutput = [tail, log](const Context& context, std::string_view bytes) {
     tail->add(bytes);
     log(context, bytes);
   };
-  auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = hear}));
+  auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = onOutput}));
   ::setpriority(PRIO_PROCESS, id_t(process->pid()), kind_.niceness);  // before it has other threads
 
   auto baseURL = fmt::format("http://127.0.0.1:{}{}", port, path);
@@ -289,7 +289,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
     if (!lastWords.empty()) lastWords = "; last stderr: " + lastWords;
     return fail(ready.error().kind(), "{}: {}{}", kind_.notReady, ready.error().text(), lastWords);
   }
-  server.tellReady(baseURL, key);
+  server.setReady(baseURL, key);
   return process;
 }
 
@@ -310,7 +310,7 @@ Result<> ModelServers::awaitAnswer(const Context& context, const Child& process,
 // Until the process ends, hangs, or is to end.
 void ModelServers::watch(Server& server, const Child& process) const {
   const auto baseURL = server.endpoint({})->baseURL;
-  while (auto next = server.nextLook()) {
+  while (auto next = server.nextIdleCheck()) {
     auto ended = process.wait(server.life.until(std::min(*next, Clock::now() + limits_.silent / 2)));
     if (!ended && awaitAnswer(server.life.within(limits_.silent), process, baseURL, false)) continue;
     if (server.life.ended()) return;

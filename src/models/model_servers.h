@@ -14,7 +14,7 @@
 
 namespace pelora::models {
 
-// Where a model's server answers. It isn't stopped for want of use as long as somebody keeps a copy of this.
+// The address of a model's server. It isn't stopped as idle while somebody keeps a copy of this.
 struct Endpoint {
   std::string baseURL;  // "http://127.0.0.1:4711", and a path that nobody can guess where there is no key
   std::string modelID;
@@ -66,9 +66,9 @@ class ModelServers {
       : kind_(std::move(kind)), mayStart_(mayStart), limits_(limits) {}
   ModelServers(ServerKind kind, const Context& mayStart) : ModelServers(std::move(kind), mayStart, Limits()) {}
 
-  // A start that nobody waits for any more is given up. A server that runs by another plan makes room first, but not
-  // while somebody uses it: until then it serves those who come, too. Fails with startStopped for those who wait for
-  // one that has to go.
+  // Starts the model's server unless it runs, and waits until it is ready. One that runs with other options is ended
+  // first, but not while somebody uses it: then it serves this caller, too. A start is given up when nobody waits for
+  // it any more. Fails with startStopped when the server is stopped before it is ready.
   Result<Endpoint> ensureRunning(const Context& context, ServerPlan plan);
 
   bool isWarm(const std::string& modelID);  // whether it would answer at once
@@ -82,7 +82,7 @@ class ModelServers {
   class Server;
   struct Joined {
     std::shared_ptr<Server> server;
-    std::shared_ptr<const void> use;  // null: it must go before one can start as planned
+    std::shared_ptr<const void> use;  // null: it has other options, and must end before a new one starts
   };
   std::shared_ptr<Server> find(const std::string& modelID);
   std::vector<std::shared_ptr<Server>> all();

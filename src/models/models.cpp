@@ -47,7 +47,7 @@ const ServerKind whisper = {
     .notReady = "whisper-server failed to become ready",
 };
 
-// Tells a model from another one of its name and size. The time doesn't: copies of a file have their own.
+// Distinguishes models of the same name and size. Their times don't: copies of a file have their own.
 std::string endOf(const std::string& model) {
   std::string weights(1 << 16, '\0');
   std::ifstream file(model, std::ios::binary);
@@ -79,7 +79,7 @@ ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::stri
   return plan;
 }
 
-// Who waits while the settings change gets a server by the new ones.
+// A change of the settings stops servers that are starting: those who wait get one with the new settings.
 Result<Endpoint> Models::startLlama(const Context& context, ModelServers& servers, const Installed& model,
                                     const std::vector<std::string>& mode) {
   auto server = servers.ensureRunning(context, llamaPlan(model, mode));

@@ -59,7 +59,7 @@ Result<> takeSound(TranscriptionSession& session, std::string_view message) {
   return session.ingest(byte(0), samples);
 }
 
-// Until no more sound comes this way. Tells why.
+// Returns when no more sound comes this way, with the reason.
 std::string takeAllSound(const Context& context, TranscriptionSession& session, http::WebSocket& source) {
   while (true) {
     auto message = source.read(context);
@@ -133,7 +133,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
 
 bool Transcription::claim(const Session& session) {
   std::lock_guard lock(mutex_);
-  bool isFree = !active_ || active_->isDone() || active_->isForsaken(patience_);
+  bool isFree = !active_ || active_->isDone() || active_->isAbandoned(patience_);
   if (!isFree) return false;
   if (active_) active_->giveUp();
   active_ = session;

@@ -109,7 +109,7 @@ void TranscriptionSession::markIngestAttached() {
   attached_ = true;
 }
 
-bool TranscriptionSession::isForsaken(Duration patience) const {
+bool TranscriptionSession::isAbandoned(Duration patience) const {
   Lock lock(mutex_);
   bool isSilent = !attached_ || inputEnded_;
   return isSilent && pages_.use_count() == 1 && started_ && Clock::now() >= *started_ + patience;

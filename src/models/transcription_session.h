@@ -15,7 +15,7 @@
 
 namespace pelora::models {
 
-// What happens in a session, as pages are told.
+// An event of a session, as pages get it.
 struct TranscribeEvent {
   std::string_view type;     // "status", "segment" or "done", which is the last one
   std::string channel = {};  // with the times of an utterance, unless the event is about the session
@@ -55,9 +55,9 @@ class TranscriptionSession {
   void markIngestAttached();
   // Kept by each page that follows the events.
   std::shared_ptr<const void> follow() const { return pages_; }
-  // Whether the page that began it must have left: there is none, and no sound comes. A page that has just begun it
-  // has `patience` to come.
-  bool isForsaken(Duration patience) const;
+  // Whether the page that began the session must have left: no page follows it, and no sound comes. A page that has
+  // just begun one has `patience` to follow.
+  bool isAbandoned(Duration patience) const;
   Result<> ingest(std::size_t channel, std::span<const std::int16_t> samples);
   void endIngest();
   void giveUp();  // the sound that still waits, too

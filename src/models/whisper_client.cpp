@@ -35,7 +35,7 @@ class Form {
   const std::string boundary_ = randomHex(24);
 };
 
-// Which it tells as a success.
+// Comes with a status of success.
 struct InferenceFailure {
   std::string error;
 

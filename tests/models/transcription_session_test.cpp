@@ -111,9 +111,9 @@ TEST(TranscriptionSession, NeedNotFinishWhenItsPageHasLeft) {
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(0, speech));
   EXPECT_TRUE(begun.awaitEnd(running.context));
   session.endIngest();
-  EXPECT_FALSE(session.isForsaken(0s)) << "somebody reads";
+  EXPECT_FALSE(session.isAbandoned(0s)) << "somebody reads";
   page.reset();
-  EXPECT_TRUE(session.isForsaken(0s));
+  EXPECT_TRUE(session.isAbandoned(0s));
   session.giveUp();
   goOn.cancel();
   running.events();
