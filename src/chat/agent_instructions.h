@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-// What agents are told about the tools that Pelora gives them.
+// Instructions for agents about the tools that Pelora gives them.
 namespace pelora::chat {
 
 // For one that works on a site.

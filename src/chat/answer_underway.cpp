@@ -4,25 +4,25 @@ namespace pelora::chat {
 
 AnswerUnderway::AnswerUnderway(Answers& answers, Answer answer, Generation& generation)
     : answers_(answers), answer_(std::move(answer)), generation_(generation) {
-  (void)tasks_.start("keep answer", [this](const Context& context) { keepCopies(context); });
+  (void)tasks_.start("keep answer", [this](const Context& context) { storeCopies(context); });
 }
 
 AnswerUnderway::~AnswerUnderway() { generation_.finish(Error("internal error")); }
 
-void AnswerUnderway::keepCopies(const Context& context) {
+void AnswerUnderway::storeCopies(const Context& context) {
   constexpr auto between = 2s;
   for (std::size_t kept = 0; context.sleep(between);) {
     auto unfinished = soFar();
     if (unfinished.content.size() == kept) continue;
     kept = unfinished.content.size();
     unfinished.content += "\n\nPelora ended before this was finished.";  // only then does somebody read the copy
-    answers_.keepUnfinished(context, unfinished);
+    answers_.storeUnfinished(context, unfinished);
   }
 }
 
 void AnswerUnderway::end(const Context& context, std::optional<Error> error, bool isNone) {
   tasks_.stop();
-  // Whoever reads the end may ask the next question at once, which doesn't take back this answer.
+  // A client that has got the end may begin the next job at once, which must not discard this answer.
   bool replaced = generation_.isDiscarded();
   generation_.record({}, "[DONE]");
   if (replaced || isNone) {

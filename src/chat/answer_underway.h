@@ -8,21 +8,21 @@
 
 namespace pelora::chat {
 
-// The answer that a streamed job gives, on its way into its conversation. Copies are kept while it grows, so that a
-// process that is killed loses little of it.
+// Stores the answer of a streamed job in its conversation: copies while it grows, so that a process that is killed
+// loses little of it, and the whole at its end.
 class AnswerUnderway {
  public:
-  // `answer` tells whose it is; its text comes from the generation. One without a conversation is kept nowhere.
+  // `answer` has everything but the text, which comes from the generation. Without a conversation nothing is stored.
   AnswerUnderway(Answers& answers, Answer answer, Generation& generation);
   ~AnswerUnderway();  // without end() the job has failed
 
-  // The last frame of the job, after which nobody gets any more. The answer is stored, unless a newer job has taken the
-  // place of this one or it `isNone`.
+  // Sends the last frame of the job and stores the answer, unless a newer job has replaced this one. `isNone`: what the
+  // generation has is no answer.
   void end(const Context& context, std::optional<Error> error, bool isNone = false);
 
  private:
   Answer soFar() const;
-  void keepCopies(const Context& context);
+  void storeCopies(const Context& context);
 
   Answers& answers_;
   const Answer answer_;

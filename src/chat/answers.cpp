@@ -11,9 +11,9 @@ namespace {
 
 constexpr auto longestSending = 30s;
 constexpr ErrorKind refusedForGood{"refused for good"};
-constexpr ErrorKind refusedNow{"refused now"};  // those of other conversations may be taken all the same
+constexpr ErrorKind refusedNow{"refused now"};  // answers of other conversations may be taken
 constexpr ErrorKind refusedAsTooLong{"refused as too long"};
-constexpr ErrorKind refusedAlone{"refused alone"};  // later ones of its conversation may be taken, too
+constexpr ErrorKind refusedAlone{"refused alone"};  // also later ones of its conversation may be taken
 
 struct AppendRequest {
   std::string role, content, model, clientMsgID;
@@ -38,7 +38,7 @@ Result<> cloudAppendMessage(const Context& context, const CloudSession& session,
   if (taken || response.status < 400 || isAmong(aboutCaller)) return taken;
   if (response.status == 413) return fail(refusedAsTooLong, "{}", taken.error().text());
   if (response.status == 409) return fail(refusedAlone, "{}", taken.error().text());
-  // A page comes from somebody on the way, who knows nothing about conversations.
+  // HTML comes from a proxy, which knows nothing about conversations.
   bool fromService = !text::trim(response.body).starts_with('<');
   return fail(fromService && isAmong(permanent) ? refusedForGood : refusedNow, "{}", taken.error().text());
 }
@@ -87,7 +87,7 @@ void Answers::sendSoon(const std::string& conversationID) {
   (void)bridge_.tasks().start("chat answer", send);  // while the bridge ends none starts: the next one sends it
 }
 
-void Answers::keepUnfinished(const Context& context, const Answer& answer) {
+void Answers::storeUnfinished(const Context& context, const Answer& answer) {
   if (answer.content.empty() || answer.conversationID.empty()) return;
   {
     std::lock_guard lock(mutex_);
@@ -125,7 +125,7 @@ Result<> Answers::queuePendingMessage(const Context& context, const Answer& answ
   return {};
 }
 
-// On the disk, and before anything is sent: should that fail, somebody else may have signed in at the next attempt.
+// Stored before anything is sent: if that fails, the next attempt may be under another sign-in.
 Result<> Answers::claimForFirst(const Context& context) {
   auto account = TRY(signedIn(bridge_)).account;
   if (isNobody(account)) return {};
@@ -135,10 +135,9 @@ Result<> Answers::claimForFirst(const Context& context) {
   return {};
 }
 
-// Those of one conversation, or all. What the service refuses for good is dropped only in the second case, so that a
-// new answer has more than one chance. What it refuses now holds up only its own conversation. What contradicts
-// something there, or is too long, holds up nothing; the latter stays for a later start, when the service may take
-// more.
+// Sends the answers of one conversation, or all. A refusal for good drops the answer, but only when all are sent, so
+// that a new one has more than one chance. A refusal that may pass holds up its own conversation. One for a conflict,
+// or for the length, holds up nothing; what is too long stays for the next start, when the service may take more.
 Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
   TRY(claimForFirst(context));
   auto turn = TRY(sending_.take(context));
@@ -172,7 +171,7 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
   return {};
 }
 
-// For a disk that takes nothing more.
+// For when the disk is full.
 Result<> Answers::sendNow(const Context& context, const Answer& answer) {
   auto session = TRY(signedIn(bridge_));
   if (session.account != answer.account && !isNobody(answer.account)) return fail("somebody else has signed in");
@@ -180,7 +179,7 @@ Result<> Answers::sendNow(const Context& context, const Answer& answer) {
                             {"assistant", answer.content, answer.model, answer.clientMsgID});
 }
 
-// A sign-in that doesn't tell whose it is sends what is nobody's.
+// A sign-in without a known user sends the answers that have none.
 Result<std::optional<Answers::Pending>> Answers::nextPending(const Context& context, const Account& account,
                                                              std::int64_t after, const std::string& conversationID) {
   std::optional<Pending> next;

@@ -13,27 +13,27 @@ namespace pelora::chat {
 
 // What an assistant says in a conversation of the service's.
 struct Answer {
-  Account account;  // of whoever asked: nobody else sends it
+  Account account;  // of the user who asked: it is sent only while he is signed in
   std::string conversationID, model, content;
   std::string clientMsgID;  // by which the service knows an answer that it gets twice
 };
 
-// Stores answers in the conversations of the service. Whatever it hasn't got yet waits in the database, also for the
-// next start, and reaches each conversation in the order in which it was said, except for what is too long for the
-// service. What was said before any sign-in is that of whoever signs in first. Any thread may call.
+// Sends answers to the service, for its conversations. What the service hasn't taken yet waits in the database, also
+// for the next start, and goes out in order within each conversation; only an answer that is too long for the service
+// is passed over. Answers from before the first sign-in are those of the user who signs in first. Any thread may call.
 class Answers {
  public:
   explicit Answers(Bridge& bridge) : bridge_(bridge) {}
 
   Room room();
 
-  // Returns when the answer is on the disk; the service gets it in the background. Only an answer that the disk
-  // doesn't take is sent at once. An empty one is none.
+  // Returns when the answer is in the database; the service gets it in the background. If the disk takes nothing, it is
+  // sent before this returns. Empty answers are ignored.
   void persistAssistantMessage(const Context& context, const Answer& answer);
 
-  // Keeps what there is of an answer that is still being given: should this process be killed, the next one sends
-  // that much. Until then it waits for persistAssistantMessage() or forget().
-  void keepUnfinished(const Context& context, const Answer& answer);
+  // Stores the beginning of an answer that is still being written: if this process is killed, the next one sends that
+  // much. It isn't sent before persistAssistantMessage(), and goes with forget().
+  void storeUnfinished(const Context& context, const Answer& answer);
   void forget(const Answer& answer);
 
   // Sends what waits for the account that is signed in.
@@ -52,7 +52,7 @@ class Answers {
 
   Bridge& bridge_;
   Turns sending_;                   // one at a time, or two would send the same
-  std::set<std::int64_t> tooLong_;  // by their numbers in the database; of whoever has the turn
+  std::set<std::int64_t> tooLong_;  // ids in the database; for whoever has the turn
 
   std::mutex mutex_;
   std::set<std::string> unfinished_;  // by clientMsgID

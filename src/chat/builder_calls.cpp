@@ -7,17 +7,17 @@
 #include "chat/builder_context.h"
 #include "chat/builder_tools.h"
 
-// The side of an agent's MCP server.
+// BuilderTools in an agent's MCP server.
 namespace pelora::chat {
 
 namespace {
 
-struct Catalogue {
+struct ToolList {
   json::Raw tools = {"[]"};
   void members(auto&& json) { json("Tools", tools); }
 };
 
-struct Answer {
+struct CallReply {
   json::Value result;
   void members(auto&& json) { json("Result", result); }
 };
@@ -37,7 +37,7 @@ Result<std::string> fetchLocalBuilderTools(Bridge& bridge, const Context& contex
   if (!builder) return "[]";
   auto reply = TRY(localBuilderRequest(bridge, context, "GET", localBuilderCatalogPath(*builder)));
   if (reply.status != 200) return fail("local tool catalog failed (HTTP {})", reply.status);
-  auto list = TRY(json::decode<Catalogue>(reply.body)).tools.text;
+  auto list = TRY(json::decode<ToolList>(reply.body)).tools.text;
   TRY(json::decode<std::vector<json::Raw>>(list));
   return list;
 }
@@ -60,10 +60,10 @@ Result<json::Value> call(Bridge& bridge, const Context& context, const ToolConte
                                 "SiteID", scope.siteID, "VisualReferenceFileIDs", scope.visualReferenceFileIDs));
   auto reply = TRY(localBuilderRequest(bridge, context, "POST", product::cloud::builderToolCalls, call));
   if (reply.status != 200) return fail(bridgeAPIProblemError("local tool invocation", reply));
-  return TRY(json::decode<Answer>(reply.body)).result;
+  return TRY(json::decode<CallReply>(reply.body)).result;
 }
 
-// Tells the daemon what the tool has done. Even if the agent has given up the call: it is done.
+// Reports a change to the daemon; also when the agent has given up the call, as it is made all the same.
 void maybeSurfaceBuilderResult(Bridge& bridge, const ToolContext& builder, const json::Value& result) {
   auto event = builderEvent(result);
   auto log = [&](std::string_view outcome) {
@@ -102,7 +102,7 @@ BuilderTools::BuilderTools(Bridge& bridge, Duration patience)
 
 void BuilderTools::addTo(Toolbox& toolbox) {
   using Called = std::optional<Result<json::Raw>>;
-  // A call means what the last list has said, so it doesn't wait for another one.
+  // Tools of the last list are called without waiting for another one.
   auto runListed = [this](const Context& context, std::string_view name, const json::Raw& arguments) -> Called {
     auto builder = localBuilderContextFromEnv();
     if (!builder || !isIn(catalogue_.last(), name)) return {};
@@ -124,7 +124,7 @@ void BuilderTools::addTo(Toolbox& toolbox) {
       .group = ToolGroup::builder, .list = [](const Context&) { return std::vector<json::Raw>(); }, .run = runOther});
 }
 
-// Those that come later are announced.
+// Tools that arrive after `patience` are announced to the agent.
 std::vector<json::Raw> BuilderTools::listTools(const Context& context, Toolbox& toolbox) {
   if (!localBuilderContextFromEnv()) return {};
   auto arriving = catalogue_.renew();

@@ -18,7 +18,7 @@ Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& 
 Result<std::string> localBuilderAnswer(Bridge& bridge, const Context& context, std::string_view action,
                                        std::string_view method, std::string_view path, std::string body = {});
 
-// What the service says about a call that it refused. Its own faults are told by their number alone.
+// The error for a call that the service refused, with its reason; for its own faults (5xx) only with the status.
 Error bridgeAPIProblemError(std::string_view action, const http::ClientResponse& reply);
 
 }  // namespace pelora::chat

@@ -11,18 +11,19 @@
 // Whether an agent builds something, and how its MCP server learns of it.
 namespace pelora::chat {
 
-// Whether somebody who works on this builds a site or a design system.
+// Whether the scope is a site or a design system, which agents build with tools of the service.
 bool isBuilding(const ToolScope& scope);
 
-// How to build what the scope is about; empty when it's about nothing of the kind.
+// The instructions for that; empty unless isBuilding().
 std::string_view builderInstruction(const ToolScope& scope);
 
-// The variables for an agent, in which its MCP server finds them again. None unless it builds and has a nonce.
+// Environment variables that carry conversation, scope and nonce through an agent to its MCP server. None unless
+// isBuilding() and there is a nonce.
 std::vector<std::pair<std::string, std::string>> localBuilderContextEnv(std::string_view conversationID,
                                                                         const ToolScope& scope,
                                                                         const std::string& nonce);
 
-// What this process has been told. None when that is not enough to build.
+// The same as this process got them. None when something is missing.
 std::optional<ToolContext> localBuilderContextFromEnv();
 
 }  // namespace pelora::chat

@@ -11,7 +11,7 @@ namespace {
 struct Kind {
   std::string_view name;
   const char* flag;                    // the member that is true in the result of a tool
-  std::array<const char*, 3> members;  // what goes along; none: the whole result
+  std::array<const char*, 3> members;  // of the result, for the event; none: all of them
 };
 
 constexpr Kind kinds[] = {

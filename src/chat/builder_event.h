@@ -8,7 +8,7 @@
 
 namespace pelora::chat {
 
-// Something that an agent has changed or made with a builder tool, for those who watch its conversation.
+// A change that an agent has made with a builder tool, for clients that follow its conversation.
 struct BuilderEvent {
   std::string name;  // "site_updated"
   json::Raw data;
@@ -27,12 +27,12 @@ struct BuilderMessage {
   }
 };
 
-// What the result of a builder tool tells.
+// The change in the result of a builder tool; none when it has changed nothing.
 std::optional<BuilderEvent> builderEvent(const json::Value& result);
 
 bool isBuilderEvent(std::string_view name);
 
-// The result, as far as the event tells it, for the record of an AI turn.
+// The result of the tool, as far as the event has it, for the events of an AI turn.
 std::string resultOf(const BuilderEvent& event);
 
 }  // namespace pelora::chat

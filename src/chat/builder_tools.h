@@ -14,30 +14,29 @@
 
 namespace pelora::chat {
 
-// The tools with which agents build sites and design systems. The service has them; an agent's MCP server passes
-// the calls on and tells the daemon what they have changed, so that those who watch the conversation see it at
-// once. Any thread may call.
+// The service's tools for sites and design systems. An agent's MCP server forwards the calls to the service and reports
+// changes to the daemon, which hands them to clients of the conversation. Any thread may call.
 class BuilderTools {
  public:
-  // A list of tools waits no longer than `patience` for the service: agents give up a server that is slow to tell.
+  // A list of tools waits no longer than `patience` for the service: agents give up on slow servers.
   explicit BuilderTools(Bridge& bridge, Duration patience = 10s);
 
-  Room room();  // takes what MCP servers tell
+  Room room();  // receives the reports of MCP servers
 
-  // Puts in those of the service, in the MCP server of an agent that builds. After all others: a name that nobody else
-  // has may be one that the service hasn't told yet.
+  // For an agent's MCP server: adds the service's tools. Call it after the other rooms have added theirs: a name that
+  // nobody has may be one that the service has added since its last list.
   void addTo(Toolbox& toolbox);
 
-  // An MCP server needs a nonce of the conversation. This one is for an agent that starts now; it holds until it is
-  // released or the next agent starts there.
+  // The nonce with which the MCP server of the agent that starts next may report changes. Valid until it is released,
+  // or another agent starts in the conversation.
   std::string newLocalToolNonce(std::string_view conversationID);
   void releaseLocalToolNonce(std::string_view conversationID, std::string_view nonce);
 
-  // This one is for all that managed providers start for the conversation, as long as this process lives.
+  // The same for all agents that managed providers start in the conversation, valid as long as this process lives.
   std::string managedBuilderToolNonce(std::string_view conversationID);
 
-  // What happens in a conversation, for as long as the caller keeps the queue. Only the latest listener gets it, and
-  // misses some when it falls 16 behind.
+  // The changes in a conversation, as long as the caller keeps the queue. Only the latest listener gets them, and loses
+  // some when 16 wait.
   using Listener = std::shared_ptr<Queue<BuilderEvent>>;
   Listener listen(std::string_view conversationID);
 

@@ -10,18 +10,6 @@ namespace {
 
 constexpr std::string_view endData = "[DONE]";
 
-struct ActiveReply {
-  bool active = false;
-  std::string state, contentSoFar, model;
-
-  void members(auto&& json) {
-    json("active", active);
-    json("state", state);
-    json("contentSoFar", contentSoFar);
-    json("model", model);
-  }
-};
-
 struct StopRequest {
   std::string conversationID;
   void members(auto&& json) { json("conversationId", conversationID); }
@@ -80,9 +68,10 @@ void attach(const Context& client, const std::shared_ptr<Generation>& generation
 
 void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto generation = generationFor(request, bridge);
-  if (!generation) return http::writeJSON(reply, 200, ActiveReply());
-  auto now = generation->snapshot();
-  http::writeJSON(reply, 200, ActiveReply{now.running, now.state, now.text, now.model});
+  auto now = generation ? generation->snapshot() : Generation::Snapshot();
+  http::writeJSON(
+      reply, 200,
+      json::object("active", now.running, "state", now.state, "contentSoFar", now.text, "model", now.model));
 }
 
 void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {

@@ -45,12 +45,11 @@ ToolSource cloudTools(Bridge& bridge) {
 }
 
 void watchCloudTools(Toolbox& toolbox, Bridge& bridge, const Context& context, Duration pause) {
-  auto list = [&] { return wiki::commandLineToolsOf(bridge.database(), context, accountOf(*bridge.config())); };
-  auto known = decltype(list())(fail("not looked at yet"));  // so the first look counts as a change
+  std::optional<std::string> known;
   do {
-    auto now = list();
-    if (!now || (known && *now == *known)) continue;
-    known = std::move(now);
+    auto now = wiki::commandLineToolsOf(bridge.database(), context, accountOf(*bridge.config()));
+    if (!now || *now == known) continue;
+    known = std::move(*now);
     toolbox.listChanged();
   } while (context.sleep(pause));
 }

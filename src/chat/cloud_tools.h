@@ -8,7 +8,7 @@ namespace pelora::chat {
 // synchronisation of the wiki.
 ToolSource cloudTools(Bridge& bridge);
 
-// Tells the toolbox when the daemon, another process, has brought others. Looks again after each pause.
+// For an agent's MCP server: announces when the daemon has synchronised other definitions. Checks after each pause.
 void watchCloudTools(Toolbox& toolbox, Bridge& bridge, const Context& context, Duration pause = 60s);
 
 }  // namespace pelora::chat

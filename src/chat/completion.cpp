@@ -67,7 +67,7 @@ struct WholeAnswer {
   void members(auto&& json) { json("choices", choices); }
 };
 
-// Weak models do this when they try to use a tool.
+// Weak models cause an error in the stream when they try to use a tool.
 Failure brokenOff(std::string event) {
   return fail(models::serverEnded, "The model broke off its answer; ask again. Its server says: {}",
               reasonOf({.body = std::move(event)}));
@@ -127,7 +127,7 @@ Result<http::ClientResponse> ask(const Context& context, const models::Endpoint&
   auto answer = models::postLLM(context, server, json::encode(request), piece, caughtUp);
   if (!answer) return fail(answer.error().is(models::serverEnded) ? answer.error() : answer.error().in("llama-server"));
   if (answer->status == 200) return answer;
-  if (auto tooLong = tooLongAsIn(*answer)) return fail(*tooLong);
+  if (auto tooLong = tooLongError(*answer)) return fail(*tooLong);
   return fail(refused, "llama-server {}", refusalText(*answer));
 }
 
@@ -138,8 +138,8 @@ Failure wasCutOff() {
               "The model had no room left before its answer was complete; ask it to go on, or for less at once");
 }
 
-// Whoever asks has left out of the conversation what could be.
-std::optional<Error> tooLongAsIn(const http::ClientResponse& refusal) {
+// By now the conversation has been shortened as far as it can be.
+std::optional<Error> tooLongError(const http::ClientResponse& refusal) {
   if (refusal.status == 200 || refusal.body.find("exceed_context_size_error") == refusal.body.npos) return {};
   return Error("This message is too long for this model; send a shorter one", questionTooLong);
 }

@@ -44,16 +44,16 @@ inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the m
 
 Failure wasCutOff();
 
-// Why a server has refused, if it was for the question's length.
-std::optional<Error> tooLongAsIn(const http::ClientResponse& refusal);
+// The error for a refusal because the question is too long; none for any other.
+std::optional<Error> tooLongError(const http::ClientResponse& refusal);
 
-// Only the context limits these: the model may have to answer somebody else first. `say` gets the pieces of the text as
-// they come, also when the answer breaks off later.
+// `say` gets the pieces of the text as they come, also when the answer breaks off later. Only the context limits the
+// time, as the model may have to answer somebody else first.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
                               const Say& say);
 
-// What a server has said that gave its whole answer at once; none when that isn't one.
+// Reads an answer that wasn't streamed; none when it is malformed.
 std::optional<Completion> readCompletion(std::string_view body);
 
 }  // namespace pelora::chat

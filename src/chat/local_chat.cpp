@@ -30,8 +30,8 @@ struct ChatRequest {
   }
 };
 
-// What the client shall read about an answer that failed or broke off. None when it was stopped.
-std::optional<std::string> reasonOf(const Error& error, const Context& answering) {
+// Why an answer failed or broke off, for the client. None when it was stopped.
+std::optional<std::string> failureText(const Error& error, const Context& answering) {
   if (!answering.ended()) return error.text();
   if (!answering.cause().is(errors::timedOut)) return {};
   return "The model took too long, and was stopped before its answer was complete";
@@ -83,7 +83,7 @@ void LocalChat::answerAtOnce(const Context& context, Question question, http::Re
   Generation generation(question.model, {});
   auto answered = answer(context, question, generation);
   auto failure = answered ? answered->failure : std::optional(answered.error());
-  if (failure) return http::writeError(reply, 502, reasonOf(*failure, context).value_or("stopped"));
+  if (failure) return http::writeError(reply, 502, failureText(*failure, context).value_or("stopped"));
   const ChatMessage message{.role = "assistant", .content = answered->text};
   http::writeJSON(
       reply, 200,
@@ -102,7 +102,7 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   auto server = models_.chatServer(context, question.installed);
   if (!server) {
     auto error = fmt::format("{}{}", notLoaded, server.error().text());
-    if (reasonOf(server.error(), context)) generation->record("error", json::encode(json::object("error", error)));
+    if (failureText(server.error(), context)) generation->record("error", json::encode(json::object("error", error)));
     generation->record({}, "[DONE]");
     generation->finish(server.error());
     return context.ended() ? attach(client, generation, reply) : http::writeError(reply, 500, error);
@@ -118,7 +118,7 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
 void LocalChat::answerInBackground(const Context& context, const Question& question, Generation& generation) {
   AnswerUnderway underway(answers_, {question.account, question.conversationID, question.model}, generation);
   auto answered = answer(context, question, generation);
-  auto reason = answered ? std::nullopt : reasonOf(answered.error(), context);
+  auto reason = answered ? std::nullopt : failureText(answered.error(), context);
   if (reason) generation.record("error", json::encode(json::object("error", *reason)));
   underway.end(bridge_.context(), answered ? std::nullopt : std::optional(answered.error()));
 }
@@ -174,7 +174,7 @@ Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& 
   return Asked{std::move(turn), std::move(sources)};
 }
 
-// The wiki and the tools are those of whoever is signed in, and nobody else may learn from them.
+// The wiki and the tools are those of the signed-in user, and nobody else may learn from them.
 Result<> LocalChat::checkAccount(const Question& question) const {
   if (accountOf(*bridge_.config()) == question.account) return {};
   return fail("somebody else has signed in");

@@ -30,7 +30,7 @@ class LocalChat {
   Room room();
 
  private:
-  // What a client wants to know, and who shall tell.
+  // What a client asks, and the model that is to answer.
   struct Question {
     std::string model;
     models::Installed installed;
@@ -47,7 +47,7 @@ class LocalChat {
   void answerInBackground(const Context& context, const Question& question, Generation& generation);
   Result<LastAnswer> answer(const Context& context, const Question& question, Generation& generation);
 
-  // `attempt` is told whether to offer tools. When the model refuses them it gets another chance without.
+  // Calls `attempt` with tools, and once more without them if the model refuses them.
   Result<LastAnswer> withOrWithoutTools(const std::string& model,
                                         const std::function<Result<LastAnswer>(bool useTools)>& attempt);
 

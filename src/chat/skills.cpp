@@ -17,7 +17,7 @@ struct Entry {
   std::string key, activation, contentHash;
   std::int64_t version = 0;
   bool deleted = false;
-  std::string text = {};  // all that the list tells
+  std::string text = {};  // the entry as it stands in the list
 
   bool isOf(const Skill& skill) const {
     return id == skill.id && version == skill.version && contentHash == skill.contentHash;
@@ -84,7 +84,7 @@ bool areSame(const SkillsByKey& some, const SkillsByKey& others) {
   return std::equal(some.begin(), some.end(), others.begin(), others.end(), same);
 }
 
-// What the daemon gives to tool servers, also to those that an agent has started by itself.
+// The answer of the daemon to tool servers, also to those that an agent has started by itself.
 struct Given {
   std::string service;
   std::uint64_t tenantID = 0, userID = 0;
@@ -119,8 +119,8 @@ void Skills::keepUp(const Context& context) {
     auto arriving = known_.arriving;
     round_ = round;
     lock.unlock();
-    // Else they are from the daemon, or from before a new sign-in, and the stream's beginning will do.
-    if (bridge_.config()->signedIn() && !areComplete()) refreshFor("initial skill refresh", round, false);
+    // Complete ones are the daemon's, or from before a new sign-in: the refresh at the stream's beginning is enough.
+    if (bridge_.config()->signedIn() && !areComplete()) orLog(round, "initial skill refresh", refresh(round, false));
     if (!round.ended()) arriving.cancel();
 
     News news(1000);
@@ -130,7 +130,7 @@ void Skills::keepUp(const Context& context) {
       auto told = news.pop(areComplete() ? round : round.within(betweenTries_));
       bool changed = told.value_or(false);
       for (bool also : news.pollAll()) changed |= also;  // one refresh for all that came meanwhile
-      if (!round.ended() && bridge_.config()->signedIn()) refreshFor("skill refresh", round, changed);
+      if (!round.ended() && bridge_.config()->signedIn()) orLog(round, "skill refresh", refresh(round, changed));
     }
   }
 }
@@ -189,7 +189,7 @@ Skills::Known Skills::known() {
   return known;
 }
 
-// Lets go of what another account had. True when there was one.
+// Drops the skills of another account. True when there was one.
 bool Skills::forgetOthers(const std::unique_lock<std::mutex>&) {
   auto account = accountOf(*bridge_.config());
   if (known_.account == account) return false;
@@ -245,11 +245,7 @@ void Skills::takeOver(const Account& account, SkillsByKey skills, std::string li
   auto arriving = known_.arriving;
   lock.unlock();
   if (areAll) arriving.cancel();
-  if (isLate) tellChange_();
-}
-
-void Skills::refreshFor(std::string_view why, const Context& context, bool evenIfSame) {
-  orLog(context, why, refresh(context, evenIfSame));
+  if (isLate) whenChanged_();
 }
 
 void Skills::followNews(const Context& context, News& news) {
@@ -258,8 +254,7 @@ void Skills::followNews(const Context& context, News& news) {
   } while (context.sleep(betweenTries_));
 }
 
-// The service tells of each change for as long as the stream stands. What it tells isn't read: that it does
-// is enough.
+// The service sends an event for each change. Their content isn't read: any of them means a refresh.
 void Skills::followEvents(const Context& context, const CloudSession& session, News& news) {
   auto request = session.request("GET", product::cloud::skillEvents);
   request.headers.set("Accept", "text/event-stream");
@@ -267,7 +262,7 @@ void Skills::followEvents(const Context& context, const CloudSession& session, N
     if (head.status == 401) return checkReply(head);
     if (head.status != 200) return fail("sse HTTP {}", head.status);
     bridge_.logf("skill SSE connected");
-    news.offer(false);  // for what has changed while nobody told
+    news.offer(false);  // something may have changed while no events came
     return {};
   };
   auto changed = [&](const http::ServerEvent&) -> Result<> {

@@ -22,7 +22,7 @@ struct Skill {
   std::string activation;
   std::int64_t version = 0;
   std::string contentHash;
-  std::string entry;  // of the service's list, by which it was fetched
+  std::string entry;  // of the service's list, as it was when this was fetched
 
   bool alwaysOn() const { return activation == "always_on"; }  // for every conversation; others are loaded on demand
   const std::string& displayName() const { return name.empty() ? key : name; }
@@ -47,14 +47,14 @@ using SkillsByKey = std::map<std::string, std::shared_ptr<const Skill>, std::les
 // one account are never seen by another. Any thread may call.
 class Skills {
  public:
-  // While the service's stream of events can't stand, or skills are missing, it is asked again every so often.
+  // `betweenTries`: how often the service is asked while its event stream can't be held, or skills are missing.
   explicit Skills(Bridge& bridge, Duration betweenTries = 60s)
       : bridge_(bridge), betweenTries_(betweenTries), known_{.account = accountOf(*bridge.config())} {}
 
   Room room();
   void keepUp(const Context& context);  // the loop; its first round begins at once
 
-  // For an agent's tool server, of which there may be many: begins with what the daemon has, if one runs.
+  // For the tool servers of agents, which may be many: takes the skills that the daemon has, if one runs.
   void takeFromDaemon(const Context& context);
 
   SkillsByKey all();
@@ -68,14 +68,14 @@ class Skills {
   // Waits only for those that are always on, which come first.
   SkillsByKey awaitAlwaysOn(const Context& context);
 
-  // `tell` runs when others have come than those that awaitAll() may have given. Set it before the loop starts.
-  void whenChanged(std::function<void()> tell) { tellChange_ = std::move(tell); }
+  // Calls this when the skills are others than awaitAll() may have given. Set it before the loop starts.
+  void whenChanged(std::function<void()> call) { whenChanged_ = std::move(call); }
 
-  // Takes over what the service has now. A skill whose text can't be had stays as it was, or is missing until the next
-  // time if it has changed.
-  Result<> refresh(const Context& context) { return refresh(context, true); }
+  // Fetches the service's skills. One that can't be fetched stays as it was; if it has changed, it is missing until the
+  // next time. `evenIfSame`: also when the service's list is the one of the last time.
+  Result<> refresh(const Context& context, bool evenIfSame = true);
 
-  // After a sign-in: the loop goes on at once, as whoever that is.
+  // After a sign-in: the loop begins anew at once, for the new user.
   void restart();
 
   Bridge& bridge() { return bridge_; }
@@ -84,25 +84,23 @@ class Skills {
   struct Known {
     Account account;
     SkillsByKey skills = {};
-    std::string list = {};                        // of the service, from which these were made; empty when some weren't
+    std::string list = {};                        // the service's, of which these are all; empty while some are missing
     Context arriving = Context().within(3s);      // ends when the first ones are here, or won't come soon
     Context alwaysOnArriving = arriving.child();  // the same for those that are always on
   };
-  Known known();  // of whoever is signed in now
+  Known known();  // of the user who is signed in now
   bool forgetOthers(const std::unique_lock<std::mutex>& lock);
-  Result<> refresh(const Context& context, bool evenIfSame);
   void takeOver(const Account& account, SkillsByKey skills, std::string list);
-  void refreshFor(std::string_view why, const Context& context, bool evenIfSame);
   void giveAll(http::Request& request, http::ResponseWriter& reply);
 
-  // Whether something has changed, or only may have.
+  // True: a skill has changed. False: one may have.
   using News = Queue<bool>;
   void followNews(const Context& context, News& news);
   void followEvents(const Context& context, const CloudSession& session, News& news);
 
   Bridge& bridge_;
   const Duration betweenTries_;
-  std::function<void()> tellChange_ = [] {};
+  std::function<void()> whenChanged_ = [] {};
   Turns refreshing_;
   std::mutex mutex_;
   Known known_;

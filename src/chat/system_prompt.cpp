@@ -50,6 +50,14 @@ PeekedMessage peek(const json::Raw& message) {
   return json::decode<PeekedMessage>(message.text).value_or(PeekedMessage());
 }
 
+// The text of the user's last message; empty when there is none, or it isn't just text.
+std::string lastUserPlainText(const Messages& messages) {
+  for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
+    if (auto peeked = peek(*message); peeked.role == "user") return text::trimmed(peeked.text());
+  }
+  return {};
+}
+
 // The UTF-16 unit that is escaped there; 0 for anything else.
 unsigned escapedUnit(std::string_view json, std::size_t place) {
   unsigned unit = 0;
@@ -58,8 +66,8 @@ unsigned escapedUnit(std::string_view json, std::size_t place) {
   return unit;
 }
 
-// Half an emoji, as a client leaves it that cuts a text there, and the model's server would refuse the whole
-// conversation from then on.
+// Replaces halves of characters, which clients leave when they cut a text within an emoji: the model's server would
+// refuse the whole conversation from then on.
 json::Raw withoutHalfCharacters(const json::Raw& message) {
   auto json = text::repair(message.text);
   for (auto place = json.find('\\'); place != json.npos; place = json.find('\\', place)) {
@@ -77,13 +85,6 @@ json::Raw withoutHalfCharacters(const json::Raw& message) {
 std::string resolveLocalChatBase(Bridge& bridge, const Context& context) {
   auto body = wiki::systemPromptOf(bridge.database(), context, accountOf(*bridge.config()));
   return body && !text::isBlank(*body) ? *body : std::string(builtInBase);
-}
-
-std::string lastUserPlainText(const Messages& messages) {
-  for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
-    if (auto peeked = peek(*message); peeked.role == "user") return text::trimmed(peeked.text());
-  }
-  return {};
 }
 
 AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, const Messages& messages,

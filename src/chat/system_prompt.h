@@ -6,11 +6,8 @@
 
 namespace pelora::chat {
 
-// Who the assistant is, as the service has it for this user, else as built in.
+// The system prompt: the one that the service has for this user, else the built-in one.
 std::string resolveLocalChatBase(Bridge& bridge, const Context& context);
-
-// The text of the user's last message; empty when there is none, or it isn't just text.
-std::string lastUserPlainText(const Messages& messages);
 
 struct PromptOptions {
   bool useTools = false;
@@ -23,8 +20,8 @@ struct AssembledMessages {
   std::vector<GroundSource> sources;
 };
 
-// The client's messages as a model gets them: the first tells who it is, how it uses tools, what the wiki has, and
-// all that the client's own system messages say.
+// The client's messages for a model. The first one is the system message: the system prompt, how to use tools, what the
+// wiki has on the question, and all that the client's own system messages say.
 AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, const Messages& messages,
                                    const PromptOptions& options);
 

@@ -112,14 +112,19 @@ class StreamedLoop {
       if (turn > turn_.turnLimit) turn_.request.tools.clear();  // it has looked long enough, and has to answer
       auto answer = ask();
       if (context_.ended() && context_.cause().is(errors::timedOut)) return fail(context_.cause());
-      if (!answer && turn == 0 && !shown_) return fail(answer.error());
+      if (!answer) {
+        const auto& error = answer.error();
+        if (turn == 0 && !shown_) return fail(error);
+        if (context_.ended()) break;
+        logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, error.text()));
+        // Half an answer must not pass for a whole one, and the user would repeat in vain what is too long.
+        if (shown_ || isAboutRoom(error)) return fail("{}", error.text());
+        last.failure = error;
+        break;
+      }
       if (context_.ended()) break;
-      if (!answer) logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, answer.error().text()));
-      // Else what there is would pass for all of it, or the user would try again in vain.
-      if (!answer && (shown_ || isAboutRoom(answer.error()))) return fail("{}", answer.error().text());
-      if (!answer) last.failure = answer.error();
-      if (answer && !text::isBlank(answer->text)) last.text = answer->text;
-      if (!answer || answer->toolCalls.empty()) break;
+      if (!text::isBlank(answer->text)) last.text = answer->text;
+      if (answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }
     if (!shown_ && !context_.ended()) generation_.recordText({std::string(noAnswer)});
@@ -150,7 +155,7 @@ class StreamedLoop {
       auto answered = runOneTool(context_, turn_, call);
       bool isToSee = answered.shown.editProposal || answered.shown.generatedArtifact;
       if (isToSee && !generation_.hasSubscribers()) {
-        answered.text = nobodySees;  // whoever joins later is told of the text only
+        answered.text = nobodySees;  // clients that join later get only the text
       } else {
         if (answered.shown.editProposal) show("edit_proposal", answered.meta);
         if (answered.shown.generatedArtifact) show("generated_artifact", answered.meta);

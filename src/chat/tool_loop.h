@@ -23,12 +23,12 @@ struct ChatTurn {
 // What the model has said last, without the texts between its tools.
 struct LastAnswer {
   std::string text;
-  std::optional<Error> failure;  // that has ended it, unless the loop fails for it: whoever follows isn't told
+  std::optional<Error> failure;  // why there is no text; clients of the stream see only that there is none
 };
 
-// Lets the model answer, and runs the tools that it asks for in between. The text and what the tools have to show go to
-// `generation` as they come. Fails with `refused` when the model's server turns down the first question. What the
-// client has got stays when the server fails later; the error tells that there is more to it.
+// Lets the model answer, and runs the tools that it asks for in between. The text and the events of tools go to
+// `generation` as they come. Fails with `refused` when the model's server refuses the first question. When it fails
+// later, the client keeps what it has got, and the error says that there was to be more.
 Result<LastAnswer> runToolLoop(const Context& context, ChatTurn turn, Generation& generation);
 
 }  // namespace pelora::chat

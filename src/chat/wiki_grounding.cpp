@@ -13,11 +13,6 @@ constexpr std::size_t longestExcerpt = 1200;                                  //
 constexpr std::size_t longestTitle = 150;                                     // characters
 constexpr std::size_t spacesBudget = 1500, leanBudget = 1500, budget = 6000;  // bytes
 
-struct GroundDoc {
-  std::int64_t id = 0;
-  std::string title, excerpt;
-};
-
 std::string cutWithDots(std::string_view text, std::size_t most) {
   if (text::cutCharacters(text, most).size() == text.size()) return std::string(text);
   if (most <= 3) return std::string(text::cutCharacters(text, most));
@@ -59,12 +54,12 @@ std::string buildAmbientContext(Bridge& bridge, const Context& context, int cont
 }
 
 // As many of the documents as fit, the last one cut.
-std::string buildGroundingSystemContent(const std::vector<GroundDoc>& documents, std::size_t budget) {
+std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documents, std::size_t budget) {
   std::string content =
       "Answer the user's question using the wiki context below. Cite the documents you rely on as "
       "[Title](/documents/ID). If the context does not contain the answer, say so plainly.\n\nWiki context:\n";
   for (const auto& document : documents) {
-    auto section = fmt::format("\n## {} (/documents/{})\n{}\n", document.title, document.id, document.excerpt);
+    auto section = fmt::format("\n## {} (/documents/{})\n{}\n", document.title, document.id, document.snippet);
     if (content.size() >= budget) break;
     auto left = budget - content.size();
     content += cutWithDots(section, left);
@@ -82,15 +77,16 @@ Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::str
   Grounding grounding{buildAmbientContext(bridge, context, contextSize), {}};
   auto hits = wiki.search(context, text::trimmed(question), mostHits);
   if (!hits) bridge.logf("[local-llm] grounding search failed: {}", hits.error().text());
-  std::vector<GroundDoc> documents;
-  for (auto& hit : hits.value_or(std::vector<wiki::DocRow>())) {
+  auto documents = std::move(hits).value_or(std::vector<wiki::DocRow>());
+  for (auto& document : documents) {
     if (!lean) {
-      auto document = wiki::readDoc(bridge, context, hit.id);
-      if (document && !document->bodyText.empty()) hit.snippet = cutWithDots(document->bodyText, longestExcerpt);
+      auto whole = wiki::readDoc(bridge, context, document.id);
+      if (whole && !whole->bodyText.empty()) document.snippet = cutWithDots(whole->bodyText, longestExcerpt);
     }
-    grounding.sources.push_back(
-        {.id = hit.id, .title = hit.title, .route = fmt::format("/documents/{}", hit.id), .reason = "wiki search"});
-    documents.push_back({hit.id, std::move(hit.title), std::move(hit.snippet)});
+    grounding.sources.push_back({.id = document.id,
+                                 .title = document.title,
+                                 .route = fmt::format("/documents/{}", document.id),
+                                 .reason = "wiki search"});
   }
   if (!documents.empty()) {
     grounding.text += buildGroundingSystemContent(documents, within(contextSize, lean ? leanBudget : budget));

@@ -27,15 +27,15 @@ struct GroundSource {
   }
 };
 
-// What a model is told of the user's wiki; the text may be empty.
+// Text for a model about the user's wiki, which may be empty, and the documents in it.
 struct Grounding {
   std::string text;
   std::vector<GroundSource> sources;
 };
 
-// An overview of the wiki, and what it has on the user's question. `lean`, for a model that can look further by
-// itself: the places that match instead of the documents. Whatever can't be read is left out. `contextSize` is that of
-// the model, in tokens; 0 where nobody knows yet which one it will be.
+// An overview of the wiki, and the documents that it has on the user's question. `lean`, for a model that can read them
+// by itself: only the places that match. What can't be read is left out. `contextSize` is that of the model, in tokens;
+// 0 while the model isn't known.
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
                               int contextSize = 0);
 

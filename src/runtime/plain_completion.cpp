@@ -58,7 +58,7 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
     return fail(errors::tooLarge, "local model completion exceeded the response limit");
   };
   auto answer = TRY(models::postLLM(context, server, json::encode(question), take));
-  if (auto tooLong = chat::tooLongAsIn(answer)) return fail(*tooLong);
+  if (auto tooLong = chat::tooLongError(answer)) return fail(*tooLong);
   if (answer.status != 200) return fail("local model {}", refusalText(answer));
   auto completion = chat::readCompletion(body);
   if (!completion) return fail("malformed completion from local model");

@@ -113,7 +113,7 @@ TEST_F(AnswersTest, OneThatIsNeverTakenHoldsUpNoOtherConversation) {
     http::writeJSONText(reply, isBusy ? 500 : 200, "{}");
   });
   for (auto [conversation, text] : {std::pair("1", "a book"), {"1", "its end"}, {"2", "Hello"}, {"3", "Hi"}}) {
-    answers.keepUnfinished(Context(), answer(conversation, text));
+    answers.storeUnfinished(Context(), answer(conversation, text));
   }
   Answers afterwards(*bridge);
   afterwards.flushPendingMessages(Context());
@@ -191,11 +191,11 @@ TEST_F(AnswersTest, WhoeverSignsInFirstOwnsWhatWasSaidBefore) {
 }
 
 TEST_F(AnswersTest, AKilledBridgeLosesNoAnswer) {
-  answers.keepUnfinished(Context(), answer("1", "Hel"));
+  answers.storeUnfinished(Context(), answer("1", "Hel"));
   auto whole = answer("1", "Hello");
   whole.clientMsgID = "id of Hel";
-  answers.keepUnfinished(Context(), whole);
-  answers.keepUnfinished(Context(), answer("2", "taken back"));
+  answers.storeUnfinished(Context(), whole);
+  answers.storeUnfinished(Context(), answer("2", "taken back"));
   answers.forget(answer("2", "taken back"));
   answers.flushPendingMessages(Context());
   EXPECT_THAT(sent(), IsEmpty()) << "it is still being given";
