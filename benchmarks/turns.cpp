@@ -47,7 +47,7 @@ struct Client : fakes::Recorder {
 // As clients get them, until no turn runs.
 void follow(Session& session) {
   Client client;
-  need(runtime::streamSession(Context(), client, session.store, session.account, session.at.sessionID, 0));
+  need(runtime::feedSession(Context(), client, session.store, session.account, session.at.sessionID, 0));
 }
 
 // Pieces a second, when nobody else has a part in it.

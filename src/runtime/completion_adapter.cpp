@@ -25,7 +25,7 @@ class CompletionAdapter::Answer : public RunningTurn {
   Answer(const Context& context, const ExecutionRequest& asked)
       : life(context.child()), work(life.child()), request(withFormatTold(asked)) {}
 
-  const Context life;  // after its end nothing is told any more
+  const Context life;  // no event follows its end
   const Context work;  // may end earlier, when somebody stops it
   const ExecutionRequest request;
   const std::shared_ptr<EventQueue> events = std::make_shared<EventQueue>(longestQueue);
@@ -38,13 +38,13 @@ class CompletionAdapter::Answer : public RunningTurn {
 
   void say(std::string piece) {
     said += piece;
-    tell(work, "message.delta", {.text = std::move(piece), .role = "assistant"});
+    emit(work, "message.delta", {.text = std::move(piece), .role = "assistant"});
   }
-  void tell(std::string kind, EventData data) { tell(life, std::move(kind), std::move(data)); }
+  void emit(std::string kind, EventData data) { emit(life, std::move(kind), std::move(data)); }
 
  private:
   // Waits for room as long as the context lasts.
-  void tell(const Context& context, std::string kind, EventData data) {
+  void emit(const Context& context, std::string kind, EventData data) {
     ++sequence_;
     EventEnvelope event{.eventID = fmt::format("{}-{}", id_, sequence_),
                         .logicalConversationID = request.logicalConversationID,
@@ -85,19 +85,19 @@ void CompletionAdapter::run(const Context& open, Answer& answer) {
   } end{*this, answer};
   auto closed = open.onCancel([&] { answer.life.cancel(); });
 
-  answer.tell("status.changed", {.status = "running"});
+  answer.emit("status.changed", {.status = "running"});
   auto completed = complete_(answer.work, answer.request, [&](std::string piece) { answer.say(std::move(piece)); });
   // Also what there is of an answer that has broken off: later turns can go on from there.
-  answer.tell("message.completed", {.text = answer.said, .role = "assistant"});
+  answer.emit("message.completed", {.text = answer.said, .role = "assistant"});
   if (completed && text::isBlank(answer.said)) completed = fail("the model gave an empty answer");
   if (completed) {
-    if (*completed) answer.tell("usage.updated", {.usage = **completed});
-    answer.tell("status.changed", {.status = "completed"});
+    if (*completed) answer.emit("usage.updated", {.usage = **completed});
+    answer.emit("status.changed", {.status = "completed"});
   } else if (answer.work.ended()) {
-    answer.tell("status.changed", {.status = "cancelled"});
+    answer.emit("status.changed", {.status = "cancelled"});
   } else {
-    answer.tell("error", {.message = sanitizeManagedDiagnostic(completed.error().text()), .code = "provider"});
-    answer.tell("status.changed", {.status = "failed"});
+    answer.emit("error", {.message = sanitizeManagedDiagnostic(completed.error().text()), .code = "provider"});
+    answer.emit("status.changed", {.status = "failed"});
   }
 }
 

@@ -15,7 +15,8 @@ namespace pelora::runtime {
 class CompletionAdapter : public Adapter {
  public:
   using Say = std::function<void(std::string piece)>;
-  // Hands the answer to `say` as it comes, on a thread of the turn's own. Once the context has ended nobody listens.
+  // Gives the answer to `say` as it comes, on the thread of the turn. What it says after the end of the context is
+  // dropped.
   using Complete = std::function<Result<std::optional<UsageEvent>>(const Context& context,
                                                                    const ExecutionRequest& request, const Say& say)>;
   using Describe = std::function<ProviderInstance()>;

@@ -56,7 +56,7 @@ void remember(Bridge& bridge, const Account& account, Permission said) {
   orLog("keep AI runtime authorization", files::replace(file, text));
 }
 
-// An answer without a grant that is any good doesn't take back an earlier one.
+// A valid grant outlives an answer without one.
 void rememberGrant(Bridge& bridge, const Account& account, Permission said) {
   said.unchecked = false;
   if (!grants(said, bridge, account, {})) {

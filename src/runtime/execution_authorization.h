@@ -9,18 +9,18 @@ namespace pelora::runtime {
 
 inline constexpr ErrorKind notAuthorized{"not authorized"};
 inline constexpr ErrorKind serviceUnreachable{"service unreachable"};
-inline constexpr ErrorKind authorizationFailed{"authorization failed"};  // the service can't tell
+inline constexpr ErrorKind authorizationFailed{"authorization failed"};  // the service gave no usable answer
 
 inline Failure needsSignIn() { return fail(errors::signInExpired, "sign in to Pelora before starting an AI session"); }
 
-// Whether the account may run AI turns on this machine: the service says so, or, while it can't be reached, what it
-// said last. Fails with errors::signInExpired or one of the kinds above. The text is for the user. `patience` is for
-// the service; `patienceWhenAllowed` where its last word would do.
+// Whether the account may run AI turns on this machine. The service decides; while it can't be reached, its last answer
+// counts. Fails with errors::signInExpired or one of the kinds above. The text is for the user. `patience` is for the
+// service; `patienceWhenAllowed` where its last answer allows the turn.
 Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
                             std::string_view permissionPosture, Duration patience = 5s,
                             Duration patienceWhenAllowed = 1s);
 
-// Until when the account may run them while the service can't be reached. None: not at all; an unset time: without an
+// Until when the account may run turns while the service can't be reached. None: not at all; an unset time: without an
 // end.
 std::optional<Time> authorizedOfflineUntil(Bridge& bridge, const Account& account, std::string_view permissionPosture);
 

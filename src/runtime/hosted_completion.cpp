@@ -49,7 +49,7 @@ Result<http::ClientRequest> askRole(const ExecutionRequest& request, const Lifec
                              .time = longestRole};
 }
 
-// The service has to name the model. Whatever else it tells must not be somebody else's.
+// The service has to name the model. Other details may be missing, but not contradict.
 bool isExpected(const LifecycleCompletionProvenance& actual, const LifecycleProfileExecutor& expected) {
   auto agrees = [](std::string_view told, std::string_view wanted) {
     return text::isBlank(told) || text::isBlank(wanted) || text::sameIgnoringCase(text::trim(told), text::trim(wanted));

@@ -4,7 +4,7 @@
 #include "http/replies.h"
 #include "runtime/turns.h"
 
-// What the user tells a running turn.
+// The user's answers and orders to a running turn.
 namespace pelora::runtime {
 
 namespace {
@@ -119,7 +119,7 @@ Result<std::vector<LiveTurn>> Turns::turnsOf(const Context& context, const Accou
   auto turns = runner_.live().of(account, sessionID);
   if (!turns.empty()) return turns;
   auto stored = TRY(store_.lastTurn(context, account, sessionID));
-  if (stored && stored->running()) tookOver_.awaitEnd(context);
+  if (stored && stored->running()) leftTurnsAreLive_.awaitEnd(context);
   return runner_.live().of(account, sessionID);
 }
 

@@ -14,16 +14,16 @@ namespace pelora::runtime {
 // Why a turn ends that the user has stopped.
 inline constexpr ErrorKind stoppedByUser{"stopped by the user"};
 
-// A turn on which this bridge works, from before it is stored until its end is. Whoever has a copy can end it, but
-// doesn't see a provider that is set later.
+// A turn on which this bridge works, from before it is stored until its end is. Copies can be used to end it, but don't
+// see a provider that is set later.
 struct LiveTurn {
   Admission at;
   std::string requestID;
   Context wanted;   // ends when the user stops the turn, when it has taken too long, and with the bridge
-  Context stopped;  // ends when its agent has stopped because it was asked to
+  Context stopped;  // ends when its agent has obeyed a request to stop
   Context ended;    // ends after the turn
-  // Of a turn that an earlier bridge has left: ends as soon as it is clear that it goes on.
-  std::optional<Context> goesOn;
+  // Of a turn that an earlier bridge has left: ends once it is certain that this one continues it.
+  std::optional<Context> continued;
   Provider provider;  // none as long as nobody knows whether it is there
 
   // What its adapter has begun, to be read once `begun` has ended. Empty when that came to nothing.
@@ -31,12 +31,12 @@ struct LiveTurn {
   Context begun;
 };
 
-// Those of all sessions, for whoever answers, steers or stops them. Any thread may call.
+// The live turns of all sessions. Any thread may call.
 class LiveTurns {
   using Place = std::list<LiveTurn>::iterator;
 
  public:
-  // Keeps a turn among them for as long as it lives, and ends `begun` and `ended` then.
+  // Keeps a turn in the list as long as this lives; its end ends `begun` and `ended`.
   class Registration {
    public:
     Registration(LiveTurns& turns, LiveTurn turn);
@@ -52,7 +52,7 @@ class LiveTurns {
     Place place_;
   };
 
-  // Those of a session: one that runs, and others that still wait for leave to begin.
+  // The turns of a session: one that runs, and others that wait to begin.
   std::vector<LiveTurn> of(const Account& account, const std::string& sessionID) const;
 
  private:

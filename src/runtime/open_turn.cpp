@@ -24,12 +24,12 @@ Result<SessionHandle> OpenTurn::begin(Adapter& adapter, ExecutionRequest& reques
   return adapter.start(life_, request);
 }
 
-Result<> OpenTurn::stop(const Read& read, const std::function<void(const Result<>& obeyed)>& told) {
+Result<> OpenTurn::stop(const Read& read, const std::function<void(const Result<>& answer)>& answered) {
   if (life_.ended()) return {};  // given up while it was opened
   Tasks asking(life_);           // beside the reading, as the adapter may wait for room in its queue
   TRY(asking.start("stop agent", [&](const Context& context) {
-    auto obeyed = session_.turn->stop(context.within(timeToStop_));
-    if (told) told(obeyed);
+    auto answer = session_.turn->stop(context.within(timeToStop_));
+    if (answered) answered(answer);
   }));
   TRY(read(life_.within(2 * timeToStop_)));
   return {};

@@ -25,8 +25,8 @@ class OpenTurn {
   // Reads the events until their queue is closed: true. False when the context ends first.
   using Read = std::function<Result<bool>(const Context& context)>;
 
-  // `life` is that of the turn for its adapter. It has to outlast the wish for the turn, so that the agent can be told
-  // to stop and be heard then.
+  // `life` is the context of the turn for its adapter. It has to outlast `wanted`, so that the agent can still be told
+  // to stop, and its last events be read.
   OpenTurn(Bridge& bridge, const Context& life, Duration timeToStop)
       : bridge_(bridge), life_(life.child()), timeToStop_(timeToStop) {}
   ~OpenTurn();
@@ -40,12 +40,12 @@ class OpenTurn {
   // The agent's name for its session, to be kept for the next turn. Empty where the request had it already.
   const std::string& newSessionRef() const { return newSessionRef_; }
 
-  // Has the agent stop, and lets `read` take its last words meanwhile. `told` hears, on another thread, whether the
-  // agent obeys. Neither takes more than twice the time to stop.
-  Result<> stop(const Read& read, const std::function<void(const Result<>& obeyed)>& told = {});
+  // Tells the agent to stop, and calls `read` for its last events meanwhile. `answered` is called on another thread
+  // with the agent's answer. Neither takes more than twice the time to stop.
+  Result<> stop(const Read& read, const std::function<void(const Result<>& answer)>& answered = {});
 
-  // Ends what is left of the turn, and drops what is still told of it. False when the agent may go on after this: when
-  // that takes longer than `patience`, or the bridge ends.
+  // Ends what is left of the turn, and drops its further events. False when the agent may still be at work after
+  // `patience`, or at the end of the bridge.
   bool letGo(Duration patience);
 
  private:

@@ -9,7 +9,7 @@ namespace pelora::runtime {
 
 namespace {
 
-// Of what a client that doesn't read keeps in memory.
+// Limits what a client that reads slowly keeps in memory.
 constexpr int mostEvents = 1000;
 constexpr std::size_t mostBytes = 256 << 10;
 
@@ -92,13 +92,13 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
 
 }  // namespace
 
-Result<> streamTurn(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
-                    const std::string& sessionID, const Turn& turn) {
+Result<> feedTurn(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
+                  const std::string& sessionID, const Turn& turn) {
   return stream(context, reply, {store, account, sessionID, turn.firstSequence - 1, turn.requestID});
 }
 
-Result<> streamSession(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
-                       const std::string& sessionID, std::uint64_t after) {
+Result<> feedSession(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
+                     const std::string& sessionID, std::uint64_t after) {
   return stream(context, reply, {store, account, sessionID, after});
 }
 

@@ -3,16 +3,16 @@
 #include "http/message.h"
 #include "runtime/store.h"
 
-// What clients see of a session: what is stored, and then what comes, each event once and in order, and a last frame
-// once nothing can follow. A client that was cut off gets the rest by asking again.
+// Streams the events of a session to a client: those that are stored, then each new one, once and in order, and a last
+// frame when no more can follow. A client that was cut off gets the rest by asking again.
 namespace pelora::runtime {
 
 // Of one turn, from its beginning on.
-Result<> streamTurn(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
-                    const std::string& sessionID, const Turn& turn);
+Result<> feedTurn(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
+                  const std::string& sessionID, const Turn& turn);
 
 // Of all turns, above the sequence `after`, until none runs.
-Result<> streamSession(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
-                       const std::string& sessionID, std::uint64_t after);
+Result<> feedSession(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
+                     const std::string& sessionID, std::uint64_t after);
 
 }  // namespace pelora::runtime

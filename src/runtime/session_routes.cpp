@@ -25,7 +25,7 @@ struct SessionReply {
 
 Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::string_view instanceID) {
   auto provider = TRY(adapters.resolve(context, instanceID));
-  if (context.ended()) return fail(context.cause());  // it had no time to tell how it is
+  if (context.ended()) return fail(context.cause());  // it had no time to describe itself
   if (!provider.instance.ready()) return notReady(provider.instance);
   return provider;
 }
@@ -54,7 +54,7 @@ Result<> Turns::admitSession(const Account& account, http::Request& request, htt
   return {};
 }
 
-Result<> Turns::tellSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+Result<> Turns::showSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   SessionReply told{TRY(store_.session(request.context, account, request.parameter("id")))};
   auto turn = TRY(store_.lastTurn(request.context, account, told.session.id));
   if (turn && turn->running()) told.requestID = turn->requestID;
@@ -70,11 +70,11 @@ Result<> Turns::followSession(const Account& account, http::Request& request, ht
   if (!sequence && !after.empty()) return fail(badRequest, "after must be the sequence of an event");
   // A page may know more than a backup that somebody has restored since: it gets all that there is.
   bool isThere = sequence && *sequence <= session.lastSequence;
-  (void)streamSession(request.context, reply, store_, account, session.id, isThere ? *sequence : 0);  // it asks again
+  (void)feedSession(request.context, reply, store_, account, session.id, isThere ? *sequence : 0);  // it asks again
   return {};
 }
 
-Result<> Turns::takeTurn(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+Result<> Turns::runTurn(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto body = TRY(readBody<TurnBody>(request));
   if (text::isBlank(body.requestID)) return fail(badRequest, "requestId is required");
   auto requestID = body.requestID, sessionID = request.parameter("id");
@@ -90,20 +90,20 @@ Result<> Turns::takeTurn(const Account& account, http::Request& request, http::R
     turn = TRY(store_.findTurn(request.context, account, sessionID, requestID));
   }
   if (!turn) return resourceNotFound();
-  (void)streamTurn(request.context, reply, store_, account, sessionID, *turn);  // the client asks again
+  (void)feedTurn(request.context, reply, store_, account, sessionID, *turn);  // the client asks again
   return {};
 }
 
 // Refuses at once what the store would refuse after the wait for the provider.
-Result<> Turns::expectFree(const Context& context, const Account& account, const std::string& sessionID,
-                           const std::string& requestID) {
+Result<> Turns::checkFree(const Context& context, const Account& account, const std::string& sessionID,
+                          const std::string& requestID) {
   auto last = TRY(store_.lastTurn(context, account, sessionID));
   if (!last || !last->running() || last->requestID == requestID) return {};
   for (const auto& turn : TRY(turnsOf(context, account, sessionID))) {
     bool isStopping = turn.wanted.ended();  // the new one waits for its end
     if (turn.requestID != last->requestID || isStopping) continue;
-    if (!turn.goesOn) return isStillWorking();
-    if (turn.ended.awaitEnd(context.endingWith(*turn.goesOn))) return {};
+    if (!turn.continued) return isStillWorking();
+    if (turn.ended.awaitEnd(context.endingWith(*turn.continued))) return {};
     if (context.ended()) return fail(context.cause());
     return fail(stillWorking,
                 "Pelora was restarted and is answering the earlier message again. Send this one when that is done, or "
@@ -117,7 +117,7 @@ Result<> Turns::beginTurn(const Context& request, const Account& account, const 
   const auto& segment = session.active();
   auto instanceID = text::trim(body.providerInstanceID);
   if (!instanceID.empty() && instanceID != segment.providerInstanceID) return isWithOtherProvider();
-  TRY(expectFree(request, account, sessionID, body.requestID));
+  TRY(checkFree(request, account, sessionID, body.requestID));
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
   auto announced = runner_.announce(at, body.requestID);
   auto context = request.endingWith(announced->turn().wanted);

@@ -146,9 +146,9 @@ class Store {
  public:
   Store(Bridge& bridge, std::string key) : bridge_(bridge), key_(std::move(key)) {}
 
-  // The conversation's session, made when it is new, with its active segment. To be asked before every turn: model,
-  // posture, tool profile and resource are the request's from then on. Fails with otherProvider when the active
-  // segment is another instance's and the request names no transition; then findSession() tells which it is.
+  // Finds or makes the session of the conversation, with its active segment. Call it before every turn: model, posture,
+  // tool profile and resource are the request's from then on. Fails with otherProvider when the active segment is
+  // another instance's and the request names no transition; findSession() has that segment.
   Result<Admission> admit(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance);
 
   // The same for a single call that is only recorded here, and never continued after a restart.
@@ -176,12 +176,12 @@ class Store {
   using Appended = std::vector<Result<EventEnvelope>>;
   Result<Appended> appendEvents(const Admission& at, std::vector<EventEnvelope>& taken, EventQueue& events);
 
-  // The same for what others than adapters tell: whose session it is stands in the store, and of an error only the
-  // code is kept.
+  // The same for events that don't come from an adapter: the user is the one whose session it is, and of an error only
+  // the code is stored.
   Result<Appended> appendInternalEvents(const std::string& sessionID, const std::string& segmentID,
                                         std::vector<EventEnvelope>& taken, EventQueue& events);
 
-  // Why what comes for the session can't be stored at the moment, as on a full disk; empty when it can be.
+  // Why events of the session can't be stored at the moment, as on a full disk; empty when they can.
   std::string trouble(const std::string& sessionID);
 
   // The next events above the sequence `after`, at most `limit`, and no more than have about `mostBytes` together.
@@ -218,14 +218,14 @@ class Store {
 
   // Of all accounts. Only for the one bridge that may go on with them: for it, others have ended.
   Result<std::vector<AbandonedTurn>> abandonedTurns(const Context& context);
-  // Nobody waits any more for what such a turn has asked the user. `event` tells that it goes on.
+  // Begins to continue such a turn: what it has asked the user expires. `event` tells people of it.
   Result<> takeOverTurn(const Admission& at, const std::string& requestID, EventEnvelope event);
   Result<> countRecovery(const Admission& at, const std::string& requestID);
 
   Result<std::vector<PendingRequest>> pendingRequests(const Context& context, const Account& account,
                                                       const std::string& sessionID);
-  // Takes a request of the running turn for its answer: nobody else can until it is put back. Fails with
-  // errors::notFound when it isn't pending. The event that tells of the answer settles it.
+  // Reserves a request of the running turn for an answer: nobody else can answer it until it is put back. Fails with
+  // errors::notFound when it isn't pending. The event with the answer resolves it.
   Result<PendingRequest> claimRequest(const Admission& at, const std::string& requestID);
   Result<> putBackRequest(const Admission& at, const std::string& requestID);
 

@@ -50,7 +50,7 @@ Result<std::optional<EventEnvelope>> findEvent(Database::Transaction& transactio
   return found;
 }
 
-// What asks the user for something, or tells of the answer.
+// A request to the user, or the answer to one.
 struct Interaction {
   bool resolved = false;
   std::string_view kind, requestID, subject;
@@ -66,7 +66,7 @@ std::optional<Interaction> interactionOf(const EventEnvelope& event) {
   return Interaction{resolved, "approval", approval.requestID, approval.action, approval.supportsSession};
 }
 
-// The event that told of the answer before.
+// The event of an earlier answer to the same request.
 Result<std::optional<EventEnvelope>> findAnswer(Database::Transaction& transaction, const Place& place,
                                                 const EventEnvelope& event, const Interaction& interaction) {
   return findEvent(transaction, place, event,
@@ -75,7 +75,7 @@ Result<std::optional<EventEnvelope>> findAnswer(Database::Transaction& transacti
                    {place.segment, interaction.requestID});
 }
 
-Result<> keepInteraction(Database::Transaction& transaction, const Place& place, const Interaction& interaction) {
+Result<> storeInteraction(Database::Transaction& transaction, const Place& place, const Interaction& interaction) {
   const auto& [resolved, kind, requestID, subject, supportsSession] = interaction;
   if (resolved) {
     TRY(transaction.run({R"(UPDATE ai_runtime_requests SET state = 'resolved', resolved_sequence = ?
@@ -154,7 +154,7 @@ Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& pla
   }
   event.sequence = ++place.lastSequence;
   if (another) event.eventID += fmt::format("@{}", event.sequence);
-  if (interaction) TRY(keepInteraction(transaction, place, *interaction));
+  if (interaction) TRY(storeInteraction(transaction, place, *interaction));
   return std::move(event);
 }
 

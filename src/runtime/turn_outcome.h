@@ -18,19 +18,19 @@ struct Outcome {
 inline const Outcome interrupted = {"interrupted", "bridge_restarted",
                                     "Pelora was restarted before this request was finished."};
 
-// What the engine itself tells of a turn.
+// Events of the engine itself.
 EventEnvelope progressEvent(std::string summary);
 EventEnvelope errorEvent(const Outcome& outcome);
 EventEnvelope statusEvent(std::string status);
 
-// What an adapter has told of a turn, and what follows from it.
+// Finds out how a turn has ended, from the events of its adapter.
 class OutcomeFinder {
  public:
   void add(const EventEnvelope& event);
 
   bool isEmpty() const { return !any_; }
   const std::string& status() const { return status_; }               // the last one
-  const std::optional<std::string>& error() const { return error_; }  // what the last one tells
+  const std::optional<std::string>& error() const { return error_; }  // the text of the last one
 
   // The beginning of an answer that has no end, as a message that later turns can go on from; else nothing.
   std::vector<EventEnvelope> unfinishedAnswer() const;

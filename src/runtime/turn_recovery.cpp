@@ -1,8 +1,8 @@
 #include "runtime/execution_authorization.h"
 #include "runtime/turns.h"
 
-// What happens to turns that an earlier bridge left running: they end as it was told, go on once, or are told to be
-// interrupted.
+// What becomes of turns that an earlier bridge left running: they end as their events say, are continued once, or end
+// as interrupted.
 namespace pelora::runtime {
 
 namespace {
@@ -10,9 +10,9 @@ namespace {
 constexpr std::string_view continuation =
     "The previous run was interrupted. Check what is already done and finish the request without repeating it.";
 
-// Whether anybody can know how to go on. An agent that has told nothing may never have got the request, and what it
-// remembers is an earlier one. What has crashed one bridge shall not crash the next ones.
-bool canGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told, const LiveTurn& turn) {
+// Whether the turn can be continued. An agent that has sent no event may never have got the request, and would continue
+// an earlier one. A turn that has crashed one bridge shall not crash the next ones.
+bool canContinue(const AbandonedTurn& abandoned, const OutcomeFinder& told, const LiveTurn& turn) {
   bool known = !abandoned.turn.effectStarted || !told.isEmpty();
   return abandoned.request && !abandoned.audit && known && abandoned.turn.recoveries == 0 && !turn.wanted.ended();
 }
@@ -22,16 +22,16 @@ bool canGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told, const Li
 void Turns::recover(const Context& context) {
   auto abandoned = keepTrying(context, "find interrupted turns", [&] { return store_.abandonedTurns(context); });
   if (!abandoned) return;
-  std::vector<std::pair<AbandonedTurn, TurnRunner::Registration>> turns;
+  std::vector<std::pair<AbandonedTurn, TurnRunner::Announced>> turns;
   for (auto& turn : *abandoned) {
     auto announced = runner_.announce(turn.at, turn.turn.requestID, turn.turn.startedAt);
     turns.emplace_back(std::move(turn), std::move(announced));
   }
-  tookOver_.cancel();
+  leftTurnsAreLive_.cancel();
   Tasks tasks(context);
   for (auto& [turn, announced] : turns) {
     auto work = [this, &turn, &announced](const Context&) {
-      goOn(turn, *announced);
+      continueTurn(turn, *announced);
       announced.reset();
     };
     if (!tasks.start("AI turn", work)) work(context);
@@ -39,15 +39,15 @@ void Turns::recover(const Context& context) {
   tasks.finish(Context());
 }
 
-void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration) {
+void Turns::continueTurn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration) {
   const auto& context = bridge_.tasks().context();
-  auto read = keepTrying(context, "read an interrupted turn", [&] { return whatWasTold(context, abandoned); });
+  auto read = keepTrying(context, "read an interrupted turn", [&] { return readOutcome(context, abandoned); });
   if (!read) return;
   const auto& told = *read;
   if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told, told.unfinishedAnswer());
   if (auto ended = told.certainOutcome()) return runner_.end(registration.turn(), *ended, told);
 
-  auto request = requestToGoOn(abandoned, told, registration);
+  auto request = requestToContinue(abandoned, told, registration);
   auto turn = registration.turn();
   if (request) {
     auto beginning = abandoned.turn.effectStarted ? Beginning::resumed : Beginning::fresh;
@@ -59,7 +59,7 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& regist
   runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told, told.unfinishedAnswer());
 }
 
-Result<OutcomeFinder> Turns::whatWasTold(const Context& context, const AbandonedTurn& abandoned) {
+Result<OutcomeFinder> Turns::readOutcome(const Context& context, const AbandonedTurn& abandoned) {
   const auto& at = abandoned.at;
   OutcomeFinder told;
   for (auto after = abandoned.turn.firstSequence - 1;;) {
@@ -71,9 +71,9 @@ Result<OutcomeFinder> Turns::whatWasTold(const Context& context, const Abandoned
 }
 
 // An agent that may have got the request never gets it again: it is asked to finish what it remembers.
-Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told,
-                                              LiveTurns::Registration& registration) {
-  if (!canGoOn(abandoned, told, registration.turn())) return fail("nobody knows how far it has come");
+Result<ExecutionRequest> Turns::requestToContinue(const AbandonedTurn& abandoned, const OutcomeFinder& told,
+                                                  LiveTurns::Registration& registration) {
+  if (!canContinue(abandoned, told, registration.turn())) return fail("nobody knows how far it has come");
   const auto& at = abandoned.at;
   const auto& requestID = abandoned.turn.requestID;
   auto wanted = registration.turn().wanted;
@@ -89,7 +89,7 @@ Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, co
   auto goingOn = progressEvent("Pelora was restarted and is going on with this request.");
   auto takeOver = [&] { return store_.takeOverTurn(at, requestID, goingOn); };
   TRY(keepTrying(wanted, "take over an interrupted turn", takeOver));
-  registration.turn().goesOn->cancel();
+  registration.turn().continued->cancel();
   auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
   if (!provider.instance.ready()) return fail("its provider is not ready");
   TRY(authorizeExecution(wanted, bridge_, at.account, request.permissionPosture));

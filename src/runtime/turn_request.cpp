@@ -19,7 +19,7 @@ std::string profileOf(std::string_view feature) {
   return feature == "workflow" ? "automation" : "chat";
 }
 
-// A model without tools can't look anything up, so it is told beforehand.
+// For a model without tools, which can't look anything up.
 std::string wikiContext(const Context& context, wiki::Wiki& wiki, std::string_view question) {
   auto text = chat::resolveLocalChatBase(wiki.bridge(), context);
   if (wiki.bridge().config()->disableGrounding) return text;
@@ -41,12 +41,8 @@ std::string instructionsFor(const Context& context, wiki::Wiki& wiki, const Sess
   return instructions.empty() ? body.instructions : instructions + "\n\n" + body.instructions;
 }
 
-// The first that isn't blank.
-std::string either(const std::string& first, const std::string& second, const std::string& third = {}) {
-  for (const auto* text : {&first, &second}) {
-    if (!text::isBlank(*text)) return *text;
-  }
-  return third;
+std::string either(const std::string& first, const std::string& second) {
+  return text::isBlank(first) ? second : first;
 }
 
 }  // namespace
@@ -54,28 +50,29 @@ std::string either(const std::string& first, const std::string& second, const st
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
                                           const Session& session, const ProviderInstance& instance, TurnBody body) {
   const auto& segment = session.active();
-  ExecutionRequest request{.requestID = body.requestID,
-                           .tenantID = at.account.tenantID,
-                           .userID = at.account.userID,
-                           .logicalConversationID = at.logicalConversationID,
-                           .segmentID = at.segmentID,
-                           .providerInstanceID = instance.id,
-                           .runnerID = instance.runnerID,
-                           .profile = profileOf(session.feature),
-                           .modelID = either(body.modelID, segment.model),
-                           .reasoningEffort = std::move(body.reasoningEffort),
-                           .serviceTier = std::move(body.serviceTier),
-                           .controls = std::move(body.controls),
-                           .permissionPosture = either(body.permissionPosture, segment.permissionPosture, "auto"),
-                           .resourceType = session.resourceType,
-                           .resourceRef = session.resourceRef,
-                           .instructions = instructionsFor(context, wiki, session, instance, body),
-                           .input = std::move(body.input),
-                           .attachments = std::move(body.attachments),
-                           .artifactRequest = body.artifactRequest,
-                           .toolProfileID = instance.capabilities.tools ? segment.toolProfile : "",
-                           .response = std::move(body.response),
-                           .service = at.account.service};
+  ExecutionRequest request{
+      .requestID = body.requestID,
+      .tenantID = at.account.tenantID,
+      .userID = at.account.userID,
+      .logicalConversationID = at.logicalConversationID,
+      .segmentID = at.segmentID,
+      .providerInstanceID = instance.id,
+      .runnerID = instance.runnerID,
+      .profile = profileOf(session.feature),
+      .modelID = either(body.modelID, segment.model),
+      .reasoningEffort = std::move(body.reasoningEffort),
+      .serviceTier = std::move(body.serviceTier),
+      .controls = std::move(body.controls),
+      .permissionPosture = either(body.permissionPosture, either(segment.permissionPosture, "auto")),
+      .resourceType = session.resourceType,
+      .resourceRef = session.resourceRef,
+      .instructions = instructionsFor(context, wiki, session, instance, body),
+      .input = std::move(body.input),
+      .attachments = std::move(body.attachments),
+      .artifactRequest = body.artifactRequest,
+      .toolProfileID = instance.capabilities.tools ? segment.toolProfile : "",
+      .response = std::move(body.response),
+      .service = at.account.service};
   if (instance.capabilities.resume) request.resumeCursor = TRY(store.nativeSessionRef(context, at));
   return request;
 }

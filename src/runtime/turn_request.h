@@ -11,7 +11,7 @@ namespace pelora::wiki {
 class Wiki;
 }
 
-// From what a client asks for to what an adapter gets.
+// Turns a client's request into an adapter's.
 namespace pelora::runtime {
 
 struct TurnBody {
@@ -39,22 +39,22 @@ struct TurnBody {
   }
 };
 
-// What is left open, the session's admission tells. The instance is that of its active segment.
+// What the client leaves open is as in the session. The instance is that of its active segment.
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
                                           const Session& session, const ProviderInstance& instance, TurnBody body);
 
-// The request with what was said in the session before in front of its input. For an agent or model that doesn't know
-// it.
+// The request with the earlier conversation of the session in front of its input, for an agent or model that doesn't
+// know it.
 Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
                                                  ExecutionRequest request);
 
-// The request's input for a model that takes no more than `most` bytes: with less of what was said earlier.
+// The request's input with less of the earlier conversation, for a model that takes no more than `most` bytes.
 std::string inputWithin(std::size_t most, const ExecutionRequest& request);
 
-// What the user says with a request: its input, else the names of its attachments.
+// The text of the user's message: the input, else the names of the attachments.
 std::string saidBy(const ExecutionRequest& request);
 
-// As the store keeps it. None for a blank text.
+// The event for that text; none for a blank one.
 std::vector<EventEnvelope> userMessage(std::string text);
 
 }  // namespace pelora::runtime

@@ -8,7 +8,7 @@ namespace pelora::runtime {
 
 namespace {
 
-// Something that an agent has changed with a builder tool, as a tool call of its own.
+// A change that an agent has made with a builder tool, as a tool call of its own.
 EventEnvelope runtimeBuilderToolEvent(const chat::BuilderEvent& event) {
   ToolEvent tool{.callID = newUUID(),
                  .name = "pelora." + event.name,
@@ -17,7 +17,16 @@ EventEnvelope runtimeBuilderToolEvent(const chat::BuilderEvent& event) {
   return {.eventID = newUUID(), .kind = "tool.completed", .data = {.tool = std::move(tool)}};
 }
 
-constexpr ErrorKind cannotGoOn{"cannot go on"};  // with what an earlier bridge has begun
+constexpr ErrorKind cannotContinue{"cannot continue"};  // with what an earlier bridge has begun
+
+// The outcome of a turn that the user has stopped, or that took too long. None for others, also when the bridge ends.
+std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
+  if (!turn.wanted.ended()) return {};
+  auto cause = turn.wanted.cause();
+  if (cause.is(stoppedByUser)) return Outcome{"cancelled"};
+  if (!cause.is(errors::timedOut)) return {};
+  return Outcome{"failed", "time_limit", "This request took longer than 8 hours and was stopped."};
+}
 
 // One turn between its adapter and the store.
 class Run {
@@ -47,7 +56,7 @@ class Run {
   chat::BuilderTools::Listener builderEvents_;
 };
 
-// The events of what the agent changes with builder tools. An empty queue when it has none.
+// The changes that the agent makes with builder tools. An empty queue when it has none.
 chat::BuilderTools::Listener listenToBuilder(Bridge& bridge, const LiveTurn& turn, const ExecutionRequest& request,
                                              chat::BuilderTools& builder) {
   auto nothing = std::make_shared<Queue<chat::BuilderEvent>>(1);
@@ -104,7 +113,7 @@ Result<> Run::open(OpenTurn& agent, ExecutionRequest request, Beginning beginnin
   };
   if (request.resumeCursor.empty()) TRY(prepare(request));
   auto opened = agent.open(turn_.wanted, *turn_.provider.adapter, std::move(request), beginAnew);
-  if (!opened && mustResume) return fail(Error(opened.error().text(), cannotGoOn));
+  if (!opened && mustResume) return fail(Error(opened.error().text(), cannotContinue));
   return opened;
 }
 
@@ -139,11 +148,11 @@ bool Run::takeBuilderEvents(std::string_view stage) {
   return !events.empty();
 }
 
-// Has the adapter end the turn, and stores its last words.
+// Has the adapter end the turn, and stores its last events.
 Result<> Run::stop(OpenTurn& agent) {
-  auto answered = [this](const Result<>& obeyed) {
-    if (obeyed) return turn_.stopped.cancel();
-    bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(obeyed.error().text()));
+  auto answered = [this](const Result<>& answer) {
+    if (answer) return turn_.stopped.cancel();
+    bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(answer.error().text()));
   };
   return agent.stop([this](const Context& context) { return follow(context); }, answered);
 }
@@ -155,7 +164,7 @@ std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
   // Adapters may have seen the end of the bridge first, and call it a failure.
   if (turn_.wanted.ended() || isEnding(bridge_)) return completed ? told.certainOutcome() : std::nullopt;
   if (worked) return told.outcome();
-  if (worked.error().is(cannotGoOn)) return interrupted;
+  if (worked.error().is(cannotContinue)) return interrupted;
   return Outcome{"failed", "execution_failed", sanitizeManagedDiagnostic(worked.error().text())};
 }
 
@@ -173,14 +182,6 @@ Result<> awaitStoppedTurns(const LiveTurns& live, Store& store, const LiveTurn& 
 
 }  // namespace
 
-std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
-  if (!turn.wanted.ended()) return {};
-  auto cause = turn.wanted.cause();
-  if (cause.is(stoppedByUser)) return Outcome{"cancelled"};
-  if (!cause.is(errors::timedOut)) return {};
-  return Outcome{"failed", "time_limit", "This request took longer than 8 hours and was stopped."};
-}
-
 bool awaitStop(const Context& patience, Store& store, const LiveTurn& turn, bool isNoted) {
   Waiter waiter(patience.endingWith(turn.ended));
   auto watch = store.watch(turn.at.sessionID, waiter);
@@ -193,16 +194,16 @@ bool awaitStop(const Context& patience, Store& store, const LiveTurn& turn, bool
   return true;
 }
 
-TurnRunner::Registration TurnRunner::announce(Admission at, std::string requestID, std::optional<Time> begunAt) {
+TurnRunner::Announced TurnRunner::announce(Admission at, std::string requestID, std::optional<Time> begunAt) {
   auto taken = begunAt ? std::max<Duration>(Time::now() - *begunAt, 0s) : 0s;
   LiveTurn turn{std::move(at), std::move(requestID), bridge_.tasks().context().within(limits_.turn - taken)};
-  if (begunAt) turn.goesOn.emplace();
+  if (begunAt) turn.continued.emplace();
   return std::make_shared<LiveTurns::Registration>(live_, std::move(turn));
 }
 
-Result<> TurnRunner::begin(const Context& context, Registration registration, ExecutionRequest request) {
+Result<> TurnRunner::begin(const Context& context, Announced announced, ExecutionRequest request) {
   auto begun = std::make_shared<Queue<Result<>>>(1);
-  auto work = [this, begun, announced = std::move(registration), request = std::move(request)](const Context&) mutable {
+  auto work = [this, begun, announced = std::move(announced), request = std::move(request)](const Context&) mutable {
     auto registration = std::move(announced);
     auto turn = registration->turn();
     auto stored = awaitStoppedTurns(live_, store_, turn);
@@ -226,7 +227,7 @@ void TurnRunner::carryOut(const LiveTurn& turn, ExecutionRequest request, Beginn
     outcome = Outcome{"failed", "execution_failed", "The AI runtime could not complete this request."};
   }
   if (outcome) return end(turn, *outcome, run.told, std::move(run.notStored));
-  // The next bridge goes on with it, whatever its agent said when that was ended together with this one.
+  // The next bridge continues the turn, also if the agent called it ended when both were shut down.
   if (run.told.certainOutcome())
     orLog(Context(), "keep an AI turn running", store_.appendEvent(turn.at, statusEvent("running")));
 }

@@ -29,9 +29,9 @@ Room Turns::room() {
   Room room;
   const std::tuple<std::string, std::string_view, Handler> routes[] = {
       {"", "POST", &Turns::admitSession},
-      {"/{id}", "GET", &Turns::tellSession},
+      {"/{id}", "GET", &Turns::showSession},
       {"/{id}/events", "GET", &Turns::followSession},
-      {"/{id}/turn", "POST", &Turns::takeTurn},
+      {"/{id}/turn", "POST", &Turns::runTurn},
       {"/{id}/sync", "POST", &Turns::sync},
       {"/{id}/approval", "POST", &Turns::answerApproval},
       {"/{id}/question", "POST", &Turns::answerQuestion},

@@ -29,11 +29,11 @@ class Turns {
   http::Handler handler(std::string_view method, Handler handle);
 
   Result<> admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
-  Result<> tellSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> showSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> followSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
-  Result<> takeTurn(const Account& account, http::Request& request, http::ResponseWriter& reply);
-  Result<> expectFree(const Context& context, const Account& account, const std::string& sessionID,
-                      const std::string& requestID);
+  Result<> runTurn(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> checkFree(const Context& context, const Account& account, const std::string& sessionID,
+                     const std::string& requestID);
   Result<> beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body);
   Result<> sync(const Account& account, http::Request& request, http::ResponseWriter& reply);
 
@@ -48,10 +48,10 @@ class Turns {
   Result<> storeAnswer(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 
   void recover(const Context& context);
-  void goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration);
-  Result<OutcomeFinder> whatWasTold(const Context& context, const AbandonedTurn& abandoned);
-  Result<ExecutionRequest> requestToGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told,
-                                         LiveTurns::Registration& registration);
+  void continueTurn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration);
+  Result<OutcomeFinder> readOutcome(const Context& context, const AbandonedTurn& abandoned);
+  Result<ExecutionRequest> requestToContinue(const AbandonedTurn& abandoned, const OutcomeFinder& told,
+                                             LiveTurns::Registration& registration);
 
   Bridge& bridge_;
   Store& store_;
@@ -59,10 +59,10 @@ class Turns {
   wiki::Wiki& wiki_;
   SessionSync synchronisation_;
   TurnRunner runner_;
-  const Context tookOver_;  // ends once the turns that an earlier bridge has left are among the live ones
+  const Context leftTurnsAreLive_;  // ends once the turns that an earlier bridge has left are in the list of live ones
 };
 
-// What requests fail with, beside what the store and the authorization tell.
+// Why requests fail, beside the reasons of the store and the authorization.
 inline constexpr ErrorKind conflict{"conflict"};  // no turn runs, or its provider can't do that
 inline constexpr ErrorKind adapterFailed{"adapter failed"};
 

@@ -351,8 +351,7 @@ TEST_F(TurnsTest, AReaderStaysForTheTurnThatBeginsMeanwhile) {
     next = std::jthread([&] { take(session, "r2"); });
     agent->told(2);
   });
-  need(streamSession(fakes::patience(), reader, daemon.store, accountOf(*daemon.bridge->config()), session.substr(1),
-                     0));
+  need(feedSession(fakes::patience(), reader, daemon.store, accountOf(*daemon.bridge->config()), session.substr(1), 0));
   EXPECT_THAT(linesOf(reader.body), testing::Contains("message.completed assistant Bye"));
 }
 
@@ -376,8 +375,8 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   std::jthread first([&] { take(session); });
   agent->told(1);
   QuickReader reader("can't be stored", [&] { limitTo(before.rlim_cur); });
-  (void)streamSession(Context().within(10s), reader, daemon.store, accountOf(*daemon.bridge->config()),
-                      session.substr(1), 1);
+  (void)feedSession(Context().within(10s), reader, daemon.store, accountOf(*daemon.bridge->config()), session.substr(1),
+                    1);
   limitTo(before.rlim_cur);
   first.join();
   const auto notice = testing::StartsWith("progress.updated The answer can't be stored on this computer: ");

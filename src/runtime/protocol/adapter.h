@@ -40,7 +40,8 @@ struct QuestionResolution {
   }
 };
 
-// A turn that an agent works on, for whoever talks to it meanwhile. Any thread may call, also when it is over.
+// A turn that an agent works on, for callers that stop it, steer it or answer its questions. Any thread may call, also
+// when the turn is over.
 class RunningTurn {
  public:
   virtual ~RunningTurn() = default;
@@ -70,7 +71,7 @@ struct SessionHandle {
   std::shared_ptr<RunningTurn> turn;
 };
 
-// Somebody who does AI turns: an agent program, or a model. Any thread may call anything.
+// Carries out AI turns: an agent program, or a model. Any thread may call anything.
 //
 // The context of start() and resume() is the life of the turn, and must outlast the request that asked for it.
 // When it ends, later events are dropped and the queue closes. The queue is bounded and closes exactly once, at the
@@ -109,7 +110,7 @@ struct Provider {
 // For an instance, session or turn that there isn't for whoever asks.
 inline Failure resourceNotFound() { return fail(errors::notFound, "local AI runtime resource not found"); }
 
-// Everybody who does AI turns on this machine, by the ids of their instances: "cloud-desktop", "claude-desktop",
+// All that carry out AI turns on this machine, by the ids of their instances: "cloud-desktop", "claude-desktop",
 // "codex-desktop", "cursor-desktop", "opencode-desktop", "local-desktop". Right after the start of the bridge, and
 // after a sign-in, they are still being made: calls wait for that as long as their context lasts. Any thread may
 // call.

@@ -15,7 +15,8 @@ class AdapterRegistry : public Adapters {
   // `patience`: how long a list of all waits for those that are expected.
   explicit AdapterRegistry(Duration patience = 2s) : patience_(patience) {}
 
-  // An adapter like this will be added. Until then it is told as "updating", so that a slow one holds up nobody.
+  // An adapter with this description will be added. Until then it is listed as "updating", so that a slow one holds up
+  // nobody.
   void expect(ProviderInstance instance);
 
   // Asks the adapter for its description and keeps it under the id there, in the place of an earlier one.
@@ -39,7 +40,7 @@ class AdapterRegistry : public Adapters {
 
  private:
   using Providers = std::map<std::string, Provider>;  // with their first descriptions; without adapter if expected
-  // Those that are there once there is one with this id, or no more will be added.
+  // The known providers, as soon as one with this id has its adapter, or no more will be added.
   Result<Providers> await(const Context& context, const std::string& id) const;
   Result<Providers> awaitMost(const Context& context) const;
   Providers forget();

@@ -87,7 +87,7 @@ struct ExecutionRequest {
 
   bool ephemeral = false;  // nobody will go on with it: codex keeps it out of the user's own history
 
-  std::size_t earlierConversation = 0;  // how much of the input, from its beginning on, tells what was said earlier
+  std::size_t earlierConversation = 0;  // bytes at the start of the input that repeat earlier turns
 
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);
@@ -125,8 +125,8 @@ struct ExecutionRequest {
 // Where the agent shall work: the native directory where there is one. Empty when neither is given.
 std::string executionWorkingDirectory(const ExecutionRequest& request);
 
-// The conversation that is told what the agent changes with builder tools: that of the artifact request, else the
-// number at the end of the logical conversation ("site:12:34" is 34), else the whole of that.
+// The conversation in which builder tools report the agent's changes: that of the artifact request, else the number at
+// the end of the logical conversation ("site:12:34" is 34), else the whole of that.
 std::string managedBuilderConversationID(const ExecutionRequest& request);
 
 // Whether a provider that can do this can carry out the request. The texts are for users.

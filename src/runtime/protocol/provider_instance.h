@@ -8,7 +8,7 @@
 #include "base/json.h"
 #include "base/times.h"
 
-// Who can do AI turns, as a provider describes itself: what it is able to, how it fares, which models it has.
+// How a provider of AI turns describes itself: its abilities, its health, and its models.
 namespace pelora::runtime {
 
 struct RuntimeCapabilities {

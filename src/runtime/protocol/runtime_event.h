@@ -9,7 +9,7 @@
 #include "base/json.h"
 #include "base/times.h"
 
-// What happens in an AI turn, told the same way whoever does the work.
+// The events of an AI turn, the same for all providers.
 namespace pelora::runtime {
 
 inline constexpr int schemaVersion = 1;
@@ -29,7 +29,7 @@ struct ToolEvent {
 
 // A call of a tool as the agent has made it, for permission rules: nothing is left out or made fit to be shown.
 struct AskedCall {
-  std::string tool;                        // as rules know it, such as "Bash" or "Write"; empty when nobody tells
+  std::string tool;                        // as rules know it, such as "Bash" or "Write"; empty when it isn't known
   std::map<std::string, json::Raw> input;  // "command" and "cwd", "paths", "url", …
   bool leavesSandbox = false;              // the agent's own, in which it would run unasked
 };
@@ -162,7 +162,7 @@ struct EventEnvelope {
   }
 };
 
-// Whoever makes events drops those that fail.
+// Invalid events are dropped by those who make them.
 Result<> validateEvent(const EventEnvelope& event);
 
 // An event as a frame of a stream, and back: "event: runtime", and the envelope as data. A frame of another
