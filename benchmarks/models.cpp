@@ -49,7 +49,7 @@ void measureInstall() {
   auto check = [&] { (void)run(Context(), {"/bin/sh", {"-c", "curl -s " + url + " | sha256sum"}}); };
   auto install = [&] {
     (void)files::remove(folder.path() / "model.gguf");
-    auto installed = models::installModel(Context(), folder.path(), model);
+    auto installed = models::installModel(Context(), folder.path(), model, [](const auto&) {});
     if (!installed) fmt::print(stderr, "{}\n", installed.error().text());
   };
   auto rate = [&](auto& work) { return double(size / MiB) / secondsOf(work); };
