@@ -62,6 +62,45 @@ bool isNewBranchOf(const Config& config, const Context& context, const RunRecord
   return descends.succeeded().has_value();
 }
 
+Failure mergeUnderWay(const fs::path& folder) {
+  return fail(unfinished, "a merge is under way in {}; what the agent has changed there isn't committed",
+              folder.string());
+}
+
+// The agent has worked there alone, so all that is there is its work.
+Result<bool> commitInWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
+  const auto record = run.record();
+  const fs::path worktree = record.folder();
+  bool wasInSandbox = record.cli == "codex" || record.isInContainer();
+  if (wasInSandbox) disarmRepositories(context, worktree, projectFolderOf(context, record));
+  auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, worktree));
+  if (left.head.branch.empty()) {
+    TRY(returnToBranch(context, record));
+    left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, worktree));
+  }
+  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
+  if (left.head.isInRebase) return false;
+  if (left.hasConflicts) return mergeUnderWay(worktree);
+  auto staged = stageInWorktree(context, run.record(), left);
+  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
+  TRY_IN("stage code-agent worktree", staged);
+  return true;
+}
+
+// The user works there, too: their branch, their merges and what was there before the run stay as they are.
+Result<bool> commitInCheckout(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
+  const auto checkout = checkoutOf(context, run.record().folder());
+  const auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, checkout));
+  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
+  if (left.head.isInRebase) return false;
+  if (isMerging(left)) return mergeUnderWay(checkout);
+  const auto before = readReferences(referenceNoteOf(*bridge.config(), run.id));
+  auto staged = stageInCheckout(context, run.record(), left, before);
+  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
+  TRY_IN("stage code-agent worktree", staged);
+  return true;
+}
+
 // What nobody has committed in a submodule, as `git status -z` lists it. The settings there may be an agent's, and name
 // programs: so git looks at its files and commits by a repository that has none.
 std::string uncommittedIn(const Config& config, const Context& context, const fs::path& module) {
@@ -171,30 +210,10 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
 }
 
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
-  auto record = run.record();
-  const fs::path folder = record.folder();
+  const auto record = run.record();
   TRY(checkWorktree(*bridge.config(), context, record));
-  bool isOwn = isOwnWorktree(*bridge.config(), folder);
-  bool wasInSandbox = record.cli == "codex" || record.isInContainer();
-  if (isOwn && wasInSandbox) disarmRepositories(context, folder, projectFolderOf(context, record));
-  auto checkout = isOwn ? folder : checkoutOf(context, folder);
-  auto left = TRY_IN("inspect code-agent worktree", lookAt(context, checkout));
-  if (isOwn && left.head.branch.empty()) {
-    TRY(returnToBranch(context, record));
-    left = TRY_IN("inspect code-agent worktree", lookAt(context, checkout));
-  }
-  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
-  if (left.head.isInRebase) return false;
-  if (isOwn ? left.hasConflicts : isMerging(left)) {
-    return fail(unfinished, "a merge is under way in {}; what the agent has changed there isn't committed",
-                checkout.string());
-  }
-  record = run.record();
-  auto noted = isOwn ? RepositoryBefore() : readReferences(referenceNoteOf(*bridge.config(), run.id));
-  auto staged = isOwn ? stageInWorktree(context, record, left) : stageInCheckout(context, record, left, noted);
-  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
-  TRY_IN("stage code-agent worktree", staged);
-  return true;
+  return isOwnWorktree(*bridge.config(), record.folder()) ? commitInWorktree(bridge, context, run, message)
+                                                          : commitInCheckout(bridge, context, run, message);
 }
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,

@@ -74,38 +74,61 @@ bool stoodThere(const Context& context, const fs::path& checkout, const fs::path
          moved->second == commitOf(context, checkout / module, "HEAD").value_or("");
 }
 
-// As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
-// `before` is given for the user's own checkout.
-Result<> stageChanges(const Context& context, const RunRecord& run, const LeftFiles& left,
-                      const RepositoryBefore* before = nullptr) {
-  const auto& worktree = left.folder.path;
-  bool isUsers = before != nullptr;
-  std::string paths = ":/";  // and further ones, each behind "\0": there may be more than a command line takes
-  auto leaveOut = [&](std::string_view path) { (paths += '\0').append(":(exclude,literal)").append(path); };
+// What `git add` is to look at: all but what is left out. There may be more names than a command line takes.
+struct Paths {
+  std::string listed = ":/";
+
+  void leaveOut(std::string_view path) { (listed += '\0').append(":(exclude,literal)").append(path); }
+};
+
+// Stages the repositories that lie there, and leaves submodules out of `others`: of those only the commit counts. More
+// would run what their settings name.
+Result<> stageRepositories(const Context& context, const RunRecord& run, const LeftFiles& left,
+                           const RepositoryBefore& before, Paths& others) {
+  const auto& checkout = left.folder.path;
   Result<> staged;
-  auto note = [&](Result<> step) {
-    if (staged) staged = std::move(step);
-  };
   std::string within;  // the last submodule: what lies there is its own
   for (const auto& repository : left.repositories) {
     if (!within.empty() && repository.native().starts_with(within)) continue;
-    bool isModule = isSubmodule(context, run, worktree, repository);
+    bool isModule = isSubmodule(context, run, checkout, repository);
     if (isModule) {
       within = repository.native() + "/";
-      leaveOut(repository.native());
+      others.leaveOut(repository.native());
     }
-    if (isUsers && stoodThere(context, worktree, repository, *before)) continue;
-    note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
-                  : adoptRepository(context, worktree, repository));
+    if (stoodThere(context, checkout, repository, before)) continue;
+    auto step = isModule ? updateIndex(context, checkout, {"--add", "--", repository})
+                         : adoptRepository(context, checkout, repository);
+    if (staged) staged = std::move(step);
   }
-  const auto built = isUsers ? "" : files::read(left.head.ownFolder / builtNote).value_or("");
-  for (auto file : listedNames(built)) leaveOut(file);
-  note(successOf(gitRun(context, left.folder,
-                        {"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors",
-                         "--pathspec-from-file=-", "--pathspec-file-nul"},
-                        {}, paths)));
-  if (isUsers) note(updateIndex(context, worktree, {"--add", "-z", "--stdin"}, newFiles(context, run, worktree)));
   return staged;
+}
+
+// `which` is "--all", or "--update" for the files that git knows.
+Result<> addFiles(const Context& context, const LeftFiles& left, const char* which, const Paths& paths) {
+  return successOf(gitRun(context, left.folder,
+                          {"-c", "core.safecrlf=false", "add", which, "--ignore-errors", "--pathspec-from-file=-",
+                           "--pathspec-file-nul"},
+                          {}, paths.listed));
+}
+
+// These two go on after an error, to stage as much as git takes.
+Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
+  Paths paths;
+  auto repositories = stageRepositories(context, run, left, {}, paths);
+  const auto built = files::read(left.head.ownFolder / builtNote).value_or("");
+  for (auto file : listedNames(built)) paths.leaveOut(file);
+  auto files = addFiles(context, left, "--all", paths);
+  return repositories ? files : repositories;
+}
+
+Result<> stageNew(const Context& context, const RunRecord& run, const LeftFiles& left, const RepositoryBefore& before) {
+  const auto& checkout = left.folder.path;
+  Paths paths;
+  auto repositories = stageRepositories(context, run, left, before, paths);
+  auto changed = addFiles(context, left, "--update", paths);
+  auto added = updateIndex(context, checkout, {"--add", "-z", "--stdin"}, newFiles(context, run, checkout));
+  if (!repositories) return repositories;
+  return changed ? added : changed;
 }
 
 // An agent can have git overlook what it changes.
@@ -176,27 +199,16 @@ bool dropLocks(const Context& context, const LeftFiles& left) {
 
 }  // namespace
 
-Result<LeftFiles> lookAt(const Context& context, const fs::path& checkout) {
-  const auto untold = fail("{} can't be read", checkout.string());  // where a task has thrown
-  Result<GitFolder> folder = untold;
-  Result<Head> head = untold;
-  Result<GitFiles> found = untold;
-  Finished index;
-  {
-    Tasks beside(context);  // each takes its time in a large repository
-    TRY(beside.start("filters", [&](const Context& own) { folder = openFolder(own, checkout); }));
-    TRY(beside.start("head", [&](const Context& own) { head = headOf(own, checkout); }));
-    TRY(beside.start("git's files", [&](const Context&) { found = gitFilesIn(checkout); }));
-    index = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", "-v", "--stage"});
-    if (!beside.finish(context)) return fail(context.cause());
-  }
-  LeftFiles left;
-  left.folder = TRY(std::move(folder));
-  left.head = TRY(std::move(head));
-  auto files = TRY(std::move(found));
-  left.repositories.insert(files.repositories.begin(), files.repositories.end());
-  left.pipes = std::move(files.pipes);
+Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout) {
+  LeftFiles left{.folder = openFolder(context, checkout), .head = TRY(headOf(context, checkout))};
+  GitFiles found;
+  Tasks beside(context);  // both take their time in a large repository
+  TRY(beside.start("git's files", [&](const Context&) { found = gitFilesIn(checkout); }));
+  const auto index = gitRun(context, left.folder, {"ls-files", "-z", "-v", "--stage"});
+  if (!beside.finish(context)) return fail(context.cause());
   TRY(successOf(index));
+  left.repositories.insert(found.repositories.begin(), found.repositories.end());
+  left.pipes = std::move(found.pipes);
   readIndex(listedNames(index.output), left);
   return left;
 }
@@ -206,9 +218,9 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) (void)files::remove(worktree / pipe);
   (void)dropLocks(context, left);
   showHidden(context, left);
-  auto staged = stageChanges(context, run, left);
+  auto staged = stageAll(context, run, left);
   // What has escaped its end may have left another one meanwhile.
-  if (!staged && dropLocks(context, left)) staged = stageChanges(context, run, left);
+  if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);
   if (!staged || left.strayFiles.empty()) return staged;
   return fail(unfinished, "the files in {0} belong to nothing: that submodule isn't checked out in the worktree",
               left.strayFiles.string());
@@ -245,8 +257,8 @@ bool hasLeftFiles(const Context& context, const fs::path& worktree) {
 
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before) {
-  auto staged = stageChanges(context, run, left, &before);
-  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, left, &before);  // git serves one at a time
+  auto staged = stageNew(context, run, left, before);
+  if (!staged && context.sleep(1s)) staged = stageNew(context, run, left, before);  // git serves one at a time
   return staged;
 }
 

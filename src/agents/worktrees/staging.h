@@ -24,7 +24,7 @@ struct LeftFiles {
   fs::path strayFiles = {};              // the submodule whose folder has files, but no repository
   bool hasConflicts = false;
 };
-Result<LeftFiles> lookAt(const Context& context, const fs::path& checkout);
+Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout);
 
 // All of it, or as much as git takes when that fails. The worktree is the run's own.
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left);
