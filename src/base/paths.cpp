@@ -22,6 +22,10 @@ bool isThere(const fs::path& path) {
   return fs::exists(fs::symlink_status(path, unreadable));
 }
 
+bool isWithin(const fs::path& path, const fs::path& folder) {
+  return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
+}
+
 std::string withHome(std::string_view path) {
   bool isHome = path == "~" || path.starts_with("~/");
   return isHome ? product::homeFolder().string().append(path.substr(1)) : std::string(path);

@@ -14,6 +14,9 @@ bool dirExists(const std::filesystem::path& path);
 // Whether anything is there, also a link that leads nowhere.
 bool isThere(const std::filesystem::path& path);
 
+// Whether the path is the folder or lies in it, by their names: for clean ones that no links bend.
+bool isWithin(const std::filesystem::path& path, const std::filesystem::path& folder);
+
 // "~/" at its beginning is the user's home folder; all else stays.
 std::string withHome(std::string_view path);
 

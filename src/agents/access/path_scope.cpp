@@ -3,6 +3,7 @@
 #include <fnmatch.h>
 #include <re2/re2.h>
 
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 
@@ -42,10 +43,6 @@ std::string withoutLinks(const fs::path& path) {
     real = fs::weakly_canonical(link == real ? target : target / real.lexically_relative(link), unreadable);
   }
   return path.string();  // nothing can be written there
-}
-
-bool isBelow(std::string_view path, std::string_view folder) {
-  return path == folder || folder == "/" || (path.starts_with(folder) && path.substr(folder.size()).starts_with('/'));
 }
 
 bool fits(const std::string& name, const std::string& pattern) {
@@ -100,7 +97,8 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
     auto name = text::lower(file.substr(file.rfind('/') + 1));
     bool isWanted = wanted.empty() || ::fnmatch(wanted.back().c_str(), name.c_str(), 0) == 0;
     auto path = fmt::format("{}/{}", home, file);
-    return isWanted && (isBelow(path, place) || ::fnmatch(place.c_str(), path.c_str(), FNM_PATHNAME | FNM_PERIOD) == 0);
+    return isWanted &&
+           (isWithin(path, place) || ::fnmatch(place.c_str(), path.c_str(), FNM_PATHNAME | FNM_PERIOD) == 0);
   });
 }
 
@@ -120,13 +118,13 @@ bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use
     worktree = text::lower(worktree);
     place = text::lower(place);
   } else if (use == PathUse::read) {
-    return isBelow(place, worktree) || isBelow(place, withoutLinks(worktree));
+    return isWithin(place, worktree) || isWithin(place, withoutLinks(worktree));
   } else {
     worktree = withoutLinks(worktree);
     place = withoutLinks(place);
   }
   static const RE2 gitsOwn(R"((?i).*/(?:\.git|\.husky/_)(?:/.*)?)");  // and the hooks that no commit has
-  return isBelow(place, worktree) && (use == PathUse::read || !RE2::FullMatch(place.substr(worktree.size()), gitsOwn));
+  return isWithin(place, worktree) && (use == PathUse::read || !RE2::FullMatch(place.substr(worktree.size()), gitsOwn));
 }
 
 PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use) {

@@ -1,7 +1,5 @@
 #include "agents/repositories/git_settings.h"
 
-#include <map>
-
 #include "base/paths.h"
 #include "base/shell_command.h"
 #include "base/text.h"
@@ -46,6 +44,15 @@ fs::path usersCheckout(const Context& context, const fs::path& folder, const Set
   return place.filename() == ".git" ? place.parent_path() : place;
 }
 
+std::string quoted(std::string_view value) {
+  auto escaped = text::replaceAll(text::replaceAll(std::string(value), "\\", "\\\\"), "\"", "\\\"");
+  return "\"" + text::replaceAll(std::move(escaped), "\n", "\\n") + "\"";
+}
+
+bool isWord(std::string_view value) {
+  return std::all_of(value.begin(), value.end(), [](char c) { return std::isalnum(static_cast<unsigned char>(c)); });
+}
+
 }  // namespace
 
 std::vector<std::string> settingsOfTheUser(const Context& context, const fs::path& folder) {
@@ -76,7 +83,7 @@ std::vector<std::string> settingsOfTheUser(const Context& context, const fs::pat
 
 Result<> noteCheckout(const Context& context, const fs::path& checkout) {
   const auto found = readSettings(context, checkout);
-  if (found.contains(unusedSetting)) (void)gitRun(context, checkout, {"config", "--unset-all", unusedSetting});
+  if (found.contains(unusedSetting)) TRY(changeSettings(context, checkout, {"--unset-all", unusedSetting}));
   if (usersCheckout(context, checkout, found) == checkout) return {};
   return changeSettings(context, checkout, {"--replace-all", checkoutSetting, checkout});
 }
@@ -87,6 +94,25 @@ Result<> changeSettings(const Context& context, const fs::path& repository, std:
     auto changed = successOf(gitRun(context, repository, change));
     if (changed || attempt == 20 || !context.sleep(50ms)) return changed;
   }
+}
+
+std::string settingsAmong(const Context& context, const fs::path& file, const SettingNames& wanted) {
+  const auto listed = gitRun(context, file.parent_path(), {"config", "--file", file, "--null", "--list"});
+  std::string settings;
+  for (auto entry : listedNames(listed.output)) {  // "remote.origin.url\n<value>"
+    const auto key = entry.substr(0, entry.find('\n'));
+    const auto first = key.find('.'), last = key.rfind('.');
+    const auto section = key.substr(0, first), name = key.substr(last + 1);
+    auto names = wanted.find(section);
+    if (names == wanted.end() || !text::isOneOf(name, text::split(names->second, " "))) continue;
+    settings += first == last ? fmt::format("[{}]\n", section)
+                              : fmt::format("[{} {}]\n", section, quoted(key.substr(first + 1, last - first - 1)));
+    settings += name;
+    const auto value = entry.substr(std::min(key.size() + 1, entry.size()));
+    if (key.size() < entry.size()) settings += fmt::format(" = {}", isWord(value) ? std::string(value) : quoted(value));
+    settings += '\n';
+  }
+  return settings;
 }
 
 }  // namespace pelora::agents

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "agents/repositories/git_command.h"
 
 namespace pelora::agents {
@@ -19,5 +21,16 @@ Result<> noteCheckout(const Context& context, const fs::path& checkout);
 
 // By arguments for `git config`. Another git may be changing the settings, too, so it is tried for a second.
 Result<> changeSettings(const Context& context, const fs::path& repository, std::vector<std::string> change);
+
+// Names of settings by their section: {"remote", "fetch url"}.
+using SettingNames = std::map<std::string_view, std::string_view>;
+
+// Of the core section, what git must know to understand a repository.
+inline constexpr std::string_view coreFormat =
+    "autocrlf bare eol filemode ignorecase logallrefupdates precomposeunicode repositoryformatversion sparsecheckout "
+    "sparsecheckoutcone symlinks";
+
+// A file of git's settings, written anew with only these. Others may name programs or hold passwords.
+std::string settingsAmong(const Context& context, const fs::path& file, const SettingNames& wanted);
 
 }  // namespace pelora::agents

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "agents/access/turn_folder.h"
-#include "agents/repositories/git_command.h"
+#include "agents/repositories/git_settings.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -30,25 +30,11 @@ Result<GitFolders> gitFoldersOf(const fs::path& worktree) {
   return GitFolders{own, clean(own / text::trim(common))};
 }
 
-bool isWord(std::string_view value) {
-  return std::all_of(value.begin(), value.end(), [](char c) { return std::isalnum(static_cast<unsigned char>(c)); });
-}
+// What git must know to understand the repository and its worktrees.
+const SettingNames shownSettings = {{"core", coreFormat},
+                                    {"extensions", "objectformat partialclone refstorage worktreeconfig"}};
 
-// What git must know to understand the repository. The other settings may hold passwords and name programs.
-std::string plainSettings(const Context& context, const fs::path& config) {
-  auto listed = gitRun(context, config.parent_path(), {"config", "--file", config, "--null", "--list"});
-  std::string settings;
-  for (auto entry : text::split(listed.output, std::string_view("\0", 1))) {
-    auto end = std::min(entry.find('\n'), entry.size()), dot = std::min(entry.find('.'), end);
-    auto section = entry.substr(0, dot), value = entry.substr(end);
-    if ((section != "core" && section != "extensions") || !isWord(text::trim(value))) continue;
-    settings += fmt::format("[{}]\n{}", section, entry.substr(dot + 1, end - dot - 1));
-    settings += value.empty() ? "\n" : fmt::format(" = {}\n", text::trim(value));
-  }
-  return settings;
-}
-
-// Those of the repository and of its worktrees, as paths below git's folder.
+// The settings of the repository and of its worktrees, as paths below git's folder.
 std::vector<fs::path> settingsFiles(const fs::path& common) {
   std::vector<fs::path> found{"config"};
   if (isThere(common / "config.worktree")) found.push_back("config.worktree");
@@ -100,7 +86,7 @@ Result<WorktreeProjection> projectWorktree(const Config& config, const Context& 
     return {};
   };
   for (const auto& file : settingsFiles(git.common))
-    TRY(show(plainSettings(context, git.common / file), history / file));
+    TRY(show(settingsAmong(context, git.common / file, shownSettings), history / file));
   if (isLinked) TRY(show(fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string()), pointer));
   if (fs::exists(git.common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
     TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));

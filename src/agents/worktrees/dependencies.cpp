@@ -62,8 +62,7 @@ struct Copy {
 // Empty for what isn't copied.
 fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
   for (const auto& [original, own] : copied) {
-    if (!(path / "").native().starts_with((original / "").native())) continue;
-    return (own / path.lexically_relative(original)).lexically_normal();
+    if (isWithin(path, original)) return (own / path.lexically_relative(original)).lexically_normal();
   }
   return {};
 }

@@ -69,10 +69,6 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
   return {};
 }
 
-bool isWithin(const fs::path& folder, const fs::path& path) {
-  return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
-}
-
 // Whether git finds the user's repository from here, and that one this folder. An agent's own would run what its
 // settings name. Where the user's isn't known, it is any that lies outside of all worktrees.
 bool isLinked(const Context& context, const fs::path& repository, const fs::path& worktree) {
@@ -84,7 +80,7 @@ bool isLinked(const Context& context, const fs::path& repository, const fs::path
   if (!back || !fs::equivalent(*registration / text::trim(*back), file, unreadable)) return false;
   auto place = fs::canonical(*registration, unreadable);
   if (auto registrations = registrationsIn(context, repository)) return place.parent_path() == *registrations;
-  return !place.empty() && !isWithin(fs::canonical(worktree.parent_path(), unreadable), place);
+  return !place.empty() && !isWithin(place, fs::canonical(worktree.parent_path(), unreadable));
 }
 
 // Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
