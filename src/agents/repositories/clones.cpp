@@ -78,7 +78,7 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
           fmt::format("git checkout {} failed", branch)));
   auto remote = "origin/" + branch;
   auto own = TRY(commitOf(context, folder, "HEAD"));
-  bool hasMoved = gitRun(context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded().has_value();
+  bool hasMoved = isAncestor(context, folder, own, remote);
   // The remote may have rewritten a branch of which all was its own here.
   auto isRewritten = [&] {
     return gitAnswer(context, folder, {"merge-base", "--fork-point", remote, own}).value_or("") == own;

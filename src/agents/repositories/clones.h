@@ -27,7 +27,7 @@ struct Clone {
 // What stands for the remote's default branch, whatever that is called.
 inline constexpr std::string_view defaultBranch = "HEAD";
 
-// What somebody has done in the clone is in the way of a checkout. It has all of the remote otherwise.
+// The branch can't be checked out because of local changes or an agent at work. All is fetched, though.
 inline constexpr ErrorKind inTheWay{"in the way"};
 
 // Its folder, once it is there and has what the remote has now, with `branch` checked out unless that is empty. A tag
@@ -36,7 +36,7 @@ inline constexpr ErrorKind inTheWay{"in the way"};
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch);
 
-// Learns all that the remotes of a repository have.
+// From all remotes of a repository.
 Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials = {});
 
 // Brings what Git LFS keeps of a branch to origin, before the branch itself. Its hook would do so, but isn't in clones

@@ -5,13 +5,12 @@
 
 #include "base/process.h"
 
-// Git for the work of agents, which asks nobody for a password. A repository comes from anywhere, and agents write into
-// it: none of its hooks runs but at a push, and no repository among its files, as an agent can make one, has a say in
-// what git does.
+// Git for the work of agents. It asks nobody for a password, runs hooks at a push only, and doesn't enter repositories
+// that lie among the files, as an agent can make them.
 //
-// The settings of a repository name programs, as Git LFS needs it. So commands work only in those of the user: in the
-// worktree of a run once checkWorktree() has found it to be one. In any other repository that lies there, only
-// "rev-parse", "rev-list", "for-each-ref" and "cat-file" are safe.
+// The settings of a repository can name programs that git starts. So commands are only for the user's repositories and,
+// after checkWorktree(), for the worktrees of runs. In any other repository within a worktree only "rev-parse",
+// "rev-list", "for-each-ref" and "cat-file" are safe.
 namespace pelora::agents {
 
 // Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever
@@ -19,8 +18,8 @@ namespace pelora::agents {
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
-// A folder in which nobody else works for the moment: what git has to be told there is read once for several commands
-// (settingsOfTheUser). Those that only look at commits need none.
+// A folder with the settings that git needs there (settingsOfTheUser), read once for several commands. Those that only
+// look at commits need none.
 struct GitFolder {
   fs::path path;
   std::vector<std::string> settings = {};
@@ -29,8 +28,8 @@ GitFolder openFolder(const Context& context, const fs::path& folder);
 Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
-// For commands that change the files of a checkout: they go on when `context` ends. What is half another branch would
-// pass for somebody's work.
+// For commands that change the files of a checkout: they go on when `context` ends. Half of another branch's files
+// would pass for somebody's changes.
 Context untilDone(const Context& context);
 
 // All that git had to say, for messages; of one that failed in silence, how it ended.
@@ -68,9 +67,9 @@ std::string branchInRebase(const Context& context, const fs::path& folder);
 // The top folder of the repository in which `folder` lies: people also have agents work on a part of one.
 fs::path checkoutOf(const Context& context, const fs::path& folder);
 
-// What no commit has, in git's short form; empty for nothing. Whatever the user's settings hide from `git status`
-// counts, but for changes within submodules: their own settings would name programs that run for the answer.
-// Switching branches leaves submodules where they are, so that `besideSubmodules` tells what it could harm.
+// What isn't committed, as `git status --porcelain` lists it. Changes within submodules don't count: git would start
+// what their settings name. With `besideSubmodules`, neither does a submodule at another commit, which a switch of
+// branches leaves as it is.
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules = false);
 
 // Hides files or folders from git, in the user's checkout and all worktrees of its repository.

@@ -4,6 +4,7 @@
 #include "agents/repositories/git_command.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "bridge/logs.h"
 
 namespace pelora::agents {
 
@@ -42,6 +43,11 @@ std::string baseRevision(const Context& context, const fs::path& repository, con
   return isRevisionName(base) ? base : "refs/heads/" + base;  // which git won't find, and takes for no option
 }
 
+bool isAncestor(const Context& context, const fs::path& repository, const std::string& earlier,
+                const std::string& later) {
+  return gitRun(context, repository, {"merge-base", "--is-ancestor", earlier, later}).succeeded().has_value();
+}
+
 bool isReferenced(const Context& context, const fs::path& repository, const std::string& commit) {
   std::vector<std::string> search{"for-each-ref", "--count=1", "--contains", commit};
   search.insert(search.end(), {"refs/heads", "refs/remotes", "refs/tags"});
@@ -53,6 +59,17 @@ Result<> keepCommit(const Context& context, const fs::path& repository, std::str
   auto reference = fmt::format("{}{}/{}/{}", lostCommits, Time::now().seconds(), name, commit);
   TRY_IN("keep earlier commits", gitAnswer(context, repository, {"update-ref", std::move(reference), commit}));
   return {};
+}
+
+void removeReferences(const Context& context, const fs::path& repository, std::string_view prefix,
+                      const std::function<bool(const std::string& name)>& isNeeded) {
+  const auto listed =
+      gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", std::string(prefix)}).value_or("");
+  for (auto line : text::split(listed, "\n")) {
+    std::string name(line);
+    if (!name.empty() && !isNeeded(name))
+      orLog(context, "git update-ref", gitAnswer(context, repository, {"update-ref", "-d", name}));
+  }
 }
 
 Result<> keepDetachedCommits(const Context& context, const fs::path& worktree) {

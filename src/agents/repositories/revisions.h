@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "base/context.h"
@@ -22,6 +23,10 @@ Result<std::string> resolveStartPoint(const Context& context, const fs::path& re
 // What git compares with: the same, or the commit or tag that bears the name.
 std::string baseRevision(const Context& context, const fs::path& repository, const std::string& base);
 
+// Whether `later` has all of `earlier`. False also when the repository lacks one of them.
+bool isAncestor(const Context& context, const fs::path& repository, const std::string& earlier,
+                const std::string& later);
+
 // Whether a branch or tag has the commit, here or at a remote.
 bool isReferenced(const Context& context, const fs::path& repository, const std::string& commit);
 
@@ -32,5 +37,9 @@ Result<> keepCommit(const Context& context, const fs::path& repository, std::str
 
 // The same for commits on no branch, as an agent makes them that has checked out an old version.
 Result<> keepDetachedCommits(const Context& context, const fs::path& worktree);
+
+// Deletes those references whose names begin so and that nobody needs any more.
+void removeReferences(const Context& context, const fs::path& repository, std::string_view prefix,
+                      const std::function<bool(const std::string& name)>& isNeeded);
 
 }  // namespace pelora::agents

@@ -138,7 +138,7 @@ void clearFile(const Context& context, const RunRegistry& runs, const fs::path& 
   if (file.extension() == ".json" && !isThere(worktree) && !isKnown(runs, worktree)) forgetManifest(worktree);
   if (file.extension() != referenceNote) return;
   auto run = runs.get(file.stem());
-  if (!run || !run->fits(&RunRecord::running)) (void)keepLostReferences(context, file);
+  if (!run || !run->is(&RunRecord::running)) keepLostReferences(context, file);
 }
 
 // A worktree without any record. That of a conversation may have served its questions lately.
@@ -226,7 +226,7 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     auto newest = seen.insert(record.worktreeDir).second ? runs.get(record.id) : nullptr;
     if (newest) removeUnusedPackages(bridge, context, runs, *newest);
     auto isSame = [&](const RunRecord& turn) { return isSameThread(turn, record); };
-    bool goesOn = isThreadTurn(record) && record.mode != "ask" && std::ranges::none_of(lastTurns, isSame);
+    bool goesOn = isThreadTurn(record) && !record.isAsk() && std::ranges::none_of(lastTurns, isSame);
     if (goesOn) lastTurns.push_back(record);
     auto run = isOld(record) ? runs.get(record.id) : nullptr;
     if (run) clearOldRun(bridge, context, runs, *run, goesOn);

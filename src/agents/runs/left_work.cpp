@@ -117,7 +117,7 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
   // Tried again after the next start, but for the user's checkout: by then, what is there may be their own.
   if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
   run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
-  (void)persistRunManifest(*bridge_.config(), run.record());
+  orLog(run.id, persistRunManifest(*bridge_.config(), run.record()));
 }
 
 // The user works there, too, and may have gone on since the kill.

@@ -125,7 +125,7 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
   const auto commit = commitOf(context, repository, branch).value_or("");
   const auto earlier = gitAnswer(context, repository, {"config", "--get", setting}).value_or("");
   auto has = [&](const std::string& place) {
-    return !place.empty() && gitRun(context, repository, {"merge-base", "--is-ancestor", earlier, place}).succeeded();
+    return !place.empty() && isAncestor(context, repository, earlier, place);
   };
   if (auto sent = pushLargeFiles(context, repository, run.branch, variables); !sent.succeeded()) return sent;
   bool isRewritten = !earlier.empty() && has(run.branchStart) && !has(branch);
@@ -135,7 +135,8 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
   replacing.push_back(fmt::format("--force-with-lease={}:{}", branch, earlier));
   auto pushed = gitRun(context, repository, isRewritten ? replacing : plain, variables);
   if (isRewritten && !pushed.succeeded()) pushed = gitRun(context, repository, plain, variables);
-  if (pushed.succeeded()) (void)changeSettings(context, repository, {"--replace-all", setting, commit});
+  if (pushed.succeeded())
+    orLog(context, "git config", changeSettings(context, repository, {"--replace-all", setting, commit}));
   return pushed;
 }
 
@@ -178,7 +179,7 @@ void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
   if (!held) return;  // the client has left
   auto record = run->record();
   if (record.running()) return http::writeError(reply, 400, "run is still in progress");
-  if (record.mode == "ask" || record.worktreeDir.empty() || record.branch.empty()) {  // a question changes nothing
+  if (record.isAsk() || record.worktreeDir.empty() || record.branch.empty()) {
     return http::writeError(reply, 400, "run has no branch to promote");
   }
   if (runs.isFolderBusy(record)) return http::writeError(reply, 400, "another run is still at work on the branch");

@@ -1,7 +1,5 @@
 #include "agents/runs/run_changes.h"
 
-#include <sys/stat.h>
-
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/revisions.h"
@@ -43,7 +41,7 @@ Result<> returnToBranch(const Context& context, const RunRecord& run) {
   const fs::path worktree = run.folder();
   const auto branch = "refs/heads/" + run.branch;
   auto stood = TRY(commitOf(context, worktree, branch));
-  bool goesOn = stood.empty() || gitRun(context, worktree, {"merge-base", "--is-ancestor", branch, "HEAD"}).succeeded();
+  bool goesOn = stood.empty() || isAncestor(context, worktree, branch, "HEAD");
   if (!goesOn) TRY(keepDetachedCommits(context, worktree));
   std::vector<std::string> checkout{"checkout", "--quiet", "--no-recurse-submodules", "--no-overwrite-ignore",
                                     run.branch, "--"};
@@ -57,9 +55,36 @@ Result<> returnToBranch(const Context& context, const RunRecord& run) {
 bool isNewBranchOf(const Config& config, const Context& context, const RunRecord& run, const std::string& branch) {
   auto before = readReferences(referenceNoteOf(config, run.id)).branches;
   if (before.empty() || before.contains(branch) || isProtectedBranch(branch)) return false;
-  auto descends = gitRun(context, run.workspace,
-                         {"merge-base", "--is-ancestor", "refs/heads/" + run.branch, "refs/heads/" + branch});
-  return descends.succeeded().has_value();
+  return isAncestor(context, run.workspace, "refs/heads/" + run.branch, "refs/heads/" + branch);
+}
+
+// Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
+// release from, or none.
+Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run, const Head& head) {
+  auto record = run.record();
+  const fs::path folder = record.folder();
+  const auto& current = head.branch;
+  if (current == record.branch) return {};
+  if (current.empty()) return fail("no branch is checked out in {}", folder.string());
+  bool isOwn = isOwnWorktree(*bridge.config(), folder);
+  if (!isOwn && !isNewBranchOf(*bridge.config(), context, record, current)) {
+    return fail("the local checkout is on branch {} now rather than {}; what isn't committed is left in {}",
+                text::quote(current), text::quote(record.branch), folder.string());
+  }
+  if (current == record.baseBranch || isProtectedBranch(current)) {
+    return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(current));
+  }
+  run.update([&](RunRecord& run) {
+    run.branch = current;
+    run.branchStart.clear();
+  });
+  auto saved = persistRunManifest(*bridge.config(), run.record());
+  if (saved) return {};
+  run.update([&](RunRecord& run) {
+    run.branch = record.branch;
+    run.branchStart = record.branchStart;
+  });
+  return fail(saved.error().in("persist reconciled code-agent branch"));
 }
 
 Failure mergeUnderWay(const fs::path& folder) {
@@ -114,7 +139,7 @@ std::string uncommittedIn(const Config& config, const Context& context, const fs
   std::error_code failed;
   fs::create_directory(place->path() / "refs", failed);
   fs::create_directory_symlink(fs::path(*own) / "info", place->path() / "info", failed);  // files to be ignored
-  (void)files::replace(place->path() / "HEAD", *head + "\n");
+  if (!files::replace(place->path() / "HEAD", *head + "\n")) return {};
   return gitRun(context.within(longest), folder, {"status", "--porcelain", "-z", "--no-renames"},
                 {{"GIT_DIR", place->path()},
                  {"GIT_WORK_TREE", module},
@@ -134,9 +159,8 @@ std::string leftInSubmodules(const Config& config, const Context& context, const
     const auto changes = uncommittedIn(config, context, checkout / module);
     for (auto change : listedNames(changes)) {
       const auto file = module / change.substr(std::min(change.size(), std::size_t(3)));
-      struct stat status {};
-      bool isOlder = !isOwn && ::lstat((checkout / file).c_str(), &status) == 0 &&
-                     Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) < run.startedAt;
+      const auto changed = isOwn ? Time() : changeTime(checkout / file);
+      bool isOlder = changed && changed < run.startedAt;
       if (!isOlder) left += fmt::format("{} {}\n", change.substr(0, 2), file.string());
     }
   }
@@ -182,33 +206,6 @@ Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, cons
 
 }  // namespace
 
-Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run, const Head& head) {
-  auto record = run.record();
-  const fs::path folder = record.folder();
-  const auto& current = head.branch;
-  if (current == record.branch) return {};
-  if (current.empty()) return fail("no branch is checked out in {}", folder.string());
-  bool isOwn = isOwnWorktree(*bridge.config(), folder);
-  if (!isOwn && !isNewBranchOf(*bridge.config(), context, record, current)) {
-    return fail("the local checkout is on branch {} now rather than {}; what isn't committed is left in {}",
-                text::quote(current), text::quote(record.branch), folder.string());
-  }
-  if (current == record.baseBranch || isProtectedBranch(current)) {
-    return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(current));
-  }
-  run.update([&](RunRecord& run) {
-    run.branch = current;
-    run.branchStart.clear();
-  });
-  auto saved = persistRunManifest(*bridge.config(), run.record());
-  if (saved) return {};
-  run.update([&](RunRecord& run) {
-    run.branch = record.branch;
-    run.branchStart = record.branchStart;
-  });
-  return fail(saved.error().in("persist reconciled code-agent branch"));
-}
-
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   const auto record = run.record();
   TRY(checkWorktree(*bridge.config(), context, record));
@@ -219,7 +216,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before) {
   auto told = tellChanges(bridge, context, run, emit, before);
-  (void)keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
+  keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
   return told;
 }
 

@@ -16,13 +16,9 @@ using Emit = std::function<void(std::string_view text)>;
 // Between what the agent has said and what is told after it. Only from containers come whole lines.
 inline std::string_view gapAfterAgent(const RunRecord& run) { return run.isInContainer() ? "\n" : "\n\n"; }
 
-// Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
-// release from, or none.
-Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run, const Head& head);
-
-// Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error. False while the
-// branch is being rebased: whoever goes on with that commits, too. Fails with `unfinished` where the agent has left
-// something that it can bring to an end itself, such as conflicts.
+// Commits all that the agent has left. A branch that it has begun and checked out is the run's own from then on.
+// Nothing to commit is no error. False while the branch is being rebased: whoever goes on with that commits, too. Fails
+// with `unfinished` where the agent has left something that it can bring to an end itself, such as conflicts.
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
 // Records what the branch changes since it left its base, and tells it. What has gone meanwhile of the user's own

@@ -20,7 +20,7 @@ RunEnding endingOf(const RunWork& work) {
 // One whose container is still there stays as it was, so that the next process collects its work.
 Result<> save(Bridge& bridge, const RunRecord& run) {
   TRY(checkContainer(run));
-  if (run.mode == "ask" || run.worktreeDir.empty()) return {};
+  if (run.isAsk() || run.worktreeDir.empty()) return {};
   auto saved = persistRunManifest(*bridge.config(), run);
   if (!saved) {
     bridge.logf("[code-agent] terminal manifest persistence failed run={}: {}", run.id, saved.error().text());

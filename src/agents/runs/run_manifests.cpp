@@ -32,11 +32,21 @@ constexpr std::string_view manifestEnd = ".json";
 
 fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += manifestEnd; }
 
-std::optional<RunRecord> readRecord(const fs::path& file) {
-  auto text = files::read(file, largestManifest);
+// What is known of the run in that worktree, with "stopped" instead of "running". None without a manifest, nor without
+// the worktree, unless it belonged to a conversation: the next turn makes that again.
+std::optional<RunRecord> readManifest(const fs::path& worktree) {
+  auto text = files::read(manifestOf(worktree), largestManifest);
   auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
   if (!manifest || manifest->run.id.empty()) return {};
-  return std::move(manifest->run);
+  auto& run = manifest->run;
+  bool hasFolder = dirExists(worktree);
+  if (!hasFolder && !isThreadTurn(run)) return {};
+  run.worktreeDir = !hasFolder && worksInCheckout(run) ? run.workspace : worktree.string();
+  if (run.running()) {
+    run.state = "stopped";
+    run.containerLeft = run.isInContainer();
+  }
+  return std::move(run);
 }
 
 }  // namespace
@@ -56,19 +66,7 @@ Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   return write(manifestOf(worktree));
 }
 
-void forgetManifest(const fs::path& worktree) { (void)files::remove(manifestOf(worktree)); }
-
-std::optional<RunRecord> readManifest(const fs::path& worktree) {
-  bool hasFolder = dirExists(worktree);
-  auto run = readRecord(manifestOf(worktree));
-  if (!run || (!hasFolder && !isThreadTurn(*run))) return {};
-  run->worktreeDir = !hasFolder && worksInCheckout(*run) ? run->workspace : worktree.string();
-  if (run->running()) {
-    run->state = "stopped";
-    run->containerLeft = run->isInContainer();
-  }
-  return run;
-}
+void forgetManifest(const fs::path& worktree) { orLog("forget a run", files::remove(manifestOf(worktree))); }
 
 std::uint64_t runIDNumber(std::string_view id) {
   constexpr std::uint64_t mostInPages = std::uint64_t(1) << 53;  // they can't tell greater ones apart

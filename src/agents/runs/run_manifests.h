@@ -12,10 +12,6 @@ namespace pelora::agents {
 Result<> persistRunManifest(const Config& config, const RunRecord& run);
 void forgetManifest(const fs::path& worktree);
 
-// What is known of the run in that worktree, with "stopped" instead of "running". None without a manifest, nor without
-// the worktree, unless it belonged to a conversation: the next turn makes that again.
-std::optional<RunRecord> readManifest(const fs::path& worktree);
-
 // The number in "run-7"; 0 for anything else.
 std::uint64_t runIDNumber(std::string_view id);
 

@@ -21,8 +21,9 @@ namespace {
 constexpr auto agentsBranches = "pelora.agentbranch";
 
 void noteAgentsBranch(const Context& context, const RunRecord& run) {
-  (void)changeSettings(context, run.workspace,
-                       {"--fixed-value", "--replace-all", agentsBranches, run.branch, run.branch});
+  orLog(context, "git config",
+        changeSettings(context, run.workspace,
+                       {"--fixed-value", "--replace-all", agentsBranches, run.branch, run.branch}));
 }
 
 // Whether what a branch begins with may be an agent's word. Of a commit or a tag that can't be told.
@@ -147,7 +148,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);
   bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
-  if (isUsers) (void)noteCheckout(context, checkout);  // where filters run
+  if (isUsers) orLog(context, "git config", noteCheckout(context, checkout));
   if (isProtectedBranch(record.branch)) {
     return fail("refusing to operate on protected branch {}", text::quote(record.branch));
   }
@@ -155,8 +156,8 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
                                  : continueWorktree(bridge, context, record, tell));
   auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
   run.update([&](RunRecord& run) { run.branchStart = start; });
-  if (record.mode != "ask") noteAgentsBranch(context, record);
-  (void)persistRunManifest(*bridge.config(), run.record());  // the run can do without until it ends
+  if (!record.isAsk()) noteAgentsBranch(context, record);
+  orLog(run.id, persistRunManifest(*bridge.config(), run.record()));  // it can do without until it ends
   return {};
 }
 

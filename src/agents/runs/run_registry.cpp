@@ -36,9 +36,9 @@ std::uint64_t RunRegistry::nextNumber() {
   auto number = ++lastNumber_;
   if (notes_.empty()) return number;
   auto note = [&](std::uint64_t number) { return notes_ / fmt::format("run-{}.number", number); };
-  (void)files::makeFolders(notes_, 0755);
+  orLog("folder of worktrees", files::makeFolders(notes_, 0755));
   std::ofstream(note(number)).flush();  // not waiting for the disk
-  (void)files::remove(note(number - 1));
+  orLog("number of the last run", files::remove(note(number - 1)));
   return number;
 }
 

@@ -33,7 +33,7 @@ RunEnding RunWorker::work() {
   if (turnBegun_ && !isAsk() && !after.containerLeft) {
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
   } else if (!isAsk()) {
-    (void)keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));
+    keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));
   }
   auto ending = endingOf(worked, collected);
   // Those who follow a container see text only.

@@ -36,7 +36,7 @@ class RunWorker {
   Result<> takeTurn();
   RunEnding endingOf(const Result<>& worked, const Result<>& collected) const;
 
-  bool isAsk() const { return run_->record().mode == "ask"; }
+  bool isAsk() const { return run_->record().isAsk(); }
   void tell(const std::string& progress);
 
   Bridge& bridge_;

@@ -64,15 +64,11 @@ std::string movedSubmodules(const Context& context, const fs::path& checkout) {
   return moved;
 }
 
-void forgetOldCommits(const Context& context, const fs::path& repository) {
-  auto listed =
-      gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", std::string(lostCommits)}).value_or("");
-  for (auto name : text::split(listed, "\n")) {
-    auto time = name.substr(std::min(lostCommits.size(), name.size()));
-    auto seconds = text::toNumber<std::int64_t>(time.substr(0, time.find('/')));
-    if (!seconds || Time::now() - Time::at(*seconds) < timeToRestore) continue;
-    (void)gitRun(context, repository, {"update-ref", "-d", std::string(name)});
-  }
+// By the time in the name that keepCommit() gives.
+bool mayBeRestored(const std::string& reference) {
+  auto time = reference.substr(lostCommits.size());
+  auto seconds = text::toNumber<std::int64_t>(time.substr(0, time.find('/')));
+  return !seconds || Time::now() - Time::at(*seconds) < timeToRestore;
 }
 
 // It may have been the user. But agents often stash and pop: with nothing to stash, they pop what the user has stashed.
@@ -87,36 +83,8 @@ std::string howToRestore(std::string_view name, const std::string& commit) {
       commit);
 }
 
-}  // namespace
-
-fs::path referenceNoteOf(const Config& config, std::string_view runID) {
-  return worktreesFolder(config) / fmt::format("{}{}", runID, referenceNote);
-}
-
-void noteReferences(const Config& config, const Context& context, const RunRecord& run) {
-  if (run.isInContainer() || run.mode == "ask") return;  // that agent can't change the repository
-  auto references = referencesOf(context, run.workspace);
-  if (!references) return;
-  forgetOldCommits(context, run.workspace);
-  Note note{.repository = run.workspace,
-            .branch = run.branch,
-            .references = std::move(*references),
-            .inUse = branchesInUse(context, run.workspace)};
-  if (run.location == "checkout") note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
-  (void)files::replace(referenceNoteOf(config, run.id), json::encode(note));
-}
-
-RepositoryBefore readReferences(const fs::path& note) {
-  auto text = files::read(note);
-  auto read = text ? json::decode<Note>(*text) : fail(text.error());
-  RepositoryBefore before;
-  if (!read) return before;
-  eachLine(read->references, [&](auto, auto name) { before.branches.emplace(name); });
-  eachLine(read->submodules, [&](auto commit, auto name) { before.movedSubmodules.emplace(name, commit); });
-  return before;
-}
-
-Result<> keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell) {
+// The note stays until all is kept.
+Result<> keepLost(const Context& context, const fs::path& note, const TellLoss& tell) {
   auto before = TRY(json::decode<Note>(TRY(files::read(note))));
   auto left = TRY(referencesOf(context, before.repository));
   auto lines = text::split(left, "\n");
@@ -134,6 +102,39 @@ Result<> keepLostReferences(const Context& context, const fs::path& note, const 
   });
   TRY(kept);
   return files::remove(note);
+}
+
+}  // namespace
+
+fs::path referenceNoteOf(const Config& config, std::string_view runID) {
+  return worktreesFolder(config) / fmt::format("{}{}", runID, referenceNote);
+}
+
+void noteReferences(const Config& config, const Context& context, const RunRecord& run) {
+  if (run.isInContainer() || run.isAsk()) return;  // that agent can't change the repository
+  auto references = referencesOf(context, run.workspace);
+  if (!references) return;
+  removeReferences(context, run.workspace, lostCommits, mayBeRestored);
+  Note note{.repository = run.workspace,
+            .branch = run.branch,
+            .references = std::move(*references),
+            .inUse = branchesInUse(context, run.workspace)};
+  if (run.location == "checkout") note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
+  orLog("note the branches", files::replace(referenceNoteOf(config, run.id), json::encode(note)));
+}
+
+RepositoryBefore readReferences(const fs::path& note) {
+  auto text = files::read(note);
+  auto read = text ? json::decode<Note>(*text) : fail(text.error());
+  RepositoryBefore before;
+  if (!read) return before;
+  eachLine(read->references, [&](auto, auto name) { before.branches.emplace(name); });
+  eachLine(read->submodules, [&](auto commit, auto name) { before.movedSubmodules.emplace(name, commit); });
+  return before;
+}
+
+void keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell) {
+  if (fileExists(note)) orLog(context, "keep lost branches", keepLost(context, note, tell));
 }
 
 }  // namespace pelora::agents

@@ -7,9 +7,9 @@
 #include "agents/worktrees/run_record.h"
 #include "bridge/bridge.h"
 
-// Agents tidy up, and the user's branches and stashes may be gone after a run, or begin elsewhere. The commits that
-// nothing else has stay for two weeks (keepCommit). Git lets nobody change a branch
-// that is checked out elsewhere: what happens to such a one is the doing of whoever works there.
+// Agents may delete or reset the user's branches and stashes. Commits that would be lost with them are kept for two
+// weeks (keepCommit). Branches that are checked out elsewhere don't count: git lets only those change them who work
+// there.
 namespace pelora::agents {
 
 // Where that is written down which was there before a run.
@@ -25,8 +25,8 @@ struct RepositoryBefore {
 };
 RepositoryBefore readReferences(const fs::path& note);
 
-// Once the run has ended. The note goes. `tell` gets how the user has each back.
+// Once the run has ended: keeps what has gone since, and removes the note. `tell` gets how the user has each back.
 using TellLoss = std::function<void(std::string_view text)>;
-Result<> keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell = {});
+void keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell = {});
 
 }  // namespace pelora::agents

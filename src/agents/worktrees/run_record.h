@@ -61,6 +61,7 @@ struct RunRecord {
 
   bool running() const { return state == "running"; }
   bool isBuild() const { return mode == "autonomous"; }
+  bool isAsk() const { return mode == "ask"; }  // for an answer alone: its agent changes nothing
   bool isInContainer() const { return !transport.empty(); }
   const std::string& folder() const { return worktreeDir.empty() ? workspace : worktreeDir; }  // where it works
 

@@ -52,9 +52,9 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   std::string found, earlier;
   for (auto name : listedNames(listed)) {
-    struct stat status {};
-    if (name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
-    bool isNew = Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt;
+    const auto changed = changeTime(checkout / name);
+    if (!changed || name.ends_with('/')) continue;
+    bool isNew = changed >= run.startedAt;
     (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }
   if (earlier.empty()) return found;
@@ -135,7 +135,7 @@ Result<> stageNew(const Context& context, const RunRecord& run, const LeftFiles&
 void showHidden(const Context& context, const LeftFiles& left) {
   if (left.hidden.empty()) return;
   for (const auto* flag : {"--no-assume-unchanged", "--no-skip-worktree"}) {
-    (void)updateIndex(context, left.folder.path, {flag, "-z", "--stdin"}, left.hidden);
+    orLog(context, "git update-index", updateIndex(context, left.folder.path, {flag, "-z", "--stdin"}, left.hidden));
   }
 }
 
@@ -167,9 +167,8 @@ void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
 
 // That of a deleted file shows in the folder where it was.
 Time lastChange(fs::path path) {
-  struct stat status {};
-  while (::lstat(path.c_str(), &status) != 0 && path.has_relative_path()) path = path.parent_path();
-  return Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+  while (!changeTime(path) && path.has_relative_path()) path = path.parent_path();
+  return changeTime(path);
 }
 
 bool isOpen(const fs::path& file) {
@@ -215,8 +214,8 @@ Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout
 
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left) {
   const auto& worktree = left.folder.path;
-  for (const auto& pipe : left.pipes) (void)files::remove(worktree / pipe);
-  (void)dropLocks(context, left);
+  for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
+  dropLocks(context, left);
   showHidden(context, left);
   auto staged = stageAll(context, run, left);
   // What has escaped its end may have left another one meanwhile.
@@ -270,6 +269,11 @@ bool hasChangedSince(const Context& context, const fs::path& checkout, Time time
   return !changes.succeeded() || std::any_of(names.begin(), names.end(), [&](auto name) {
     return lastChange(checkout / name.substr(std::min(name.size(), std::size_t(3)))) > time;
   });
+}
+
+Time changeTime(const fs::path& file) {
+  struct stat status {};
+  return ::lstat(file.c_str(), &status) == 0 ? Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) : Time();
 }
 
 bool isMerging(const LeftFiles& left) {

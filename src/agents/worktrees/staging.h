@@ -11,10 +11,10 @@
 // Hands to git what an agent has left, for the next commit.
 namespace pelora::agents {
 
-// What an agent can bring to an end that has left it so: a rebase, conflicts, a checkout without a branch.
+// The agent has left something half done that it can finish itself: a rebase, conflicts, a checkout without a branch.
 inline constexpr ErrorKind unfinished{"unfinished"};
 
-// A checkout as an agent has left it. Nobody works there until it is committed, so that one look is enough.
+// The state of a checkout after an agent's turn. Nobody works there until it is committed, so it is read once.
 struct LeftFiles {
   GitFolder folder;
   Head head = {};
@@ -42,6 +42,9 @@ bool hasLeftFiles(const Context& context, const fs::path& worktree);
 
 // Whether something there that isn't committed has changed after that time, or git can't tell.
 bool hasChangedSince(const Context& context, const fs::path& checkout, Time time);
+
+// When a file there was last changed, or moved to its place; unset when nothing is there.
+Time changeTime(const fs::path& file);
 
 // Whether a commit would conclude what the user is in the middle of there.
 bool isMerging(const LeftFiles& left);

@@ -12,16 +12,6 @@ namespace {
 
 constexpr std::string_view keptCommits = "refs/pelora-agent/kept/";
 
-void forgetReferenced(const Context& context, const fs::path& repository) {
-  auto listed =
-      gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", std::string(keptCommits)}).value_or("");
-  for (auto name : text::split(listed, "\n")) {
-    std::string reference(name);
-    bool isNeeded = name.empty() || !isReferenced(context, repository, reference);
-    if (!isNeeded) (void)gitRun(context, repository, {"update-ref", "-d", std::move(reference)});
-  }
-}
-
 // Whether others have the commit: the submodule's remote, or whoever has the run's base.
 bool isPublished(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& module,
                  const std::string& commit) {
@@ -116,7 +106,8 @@ Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, cons
     if (isPublished(context, run, worktree, module, *commit)) continue;
     bool isOwn = isThere(checkout / module / ".git");
     auto keeper = isOwn ? checkout / module : checkout;
-    forgetReferenced(context, keeper);
+    removeReferences(context, keeper, keptCommits,
+                     [&](const std::string& name) { return !isReferenced(context, keeper, name); });
     if (gitRun(context, keeper, {"cat-file", "-e", *commit}).succeeded()) continue;
     std::vector<std::string> fetch{"fetch", "--quiet", "--no-tags", "--no-write-fetch-head"};
     if (!isOwn) fetch.emplace_back("--update-shallow");  // it may have its last commits only

@@ -132,9 +132,8 @@ Result<std::string> beginningOf(const Context& context, const RunRecord& run) {
 
 void catchUp(const Context& context, const RunRecord& run) {
   auto published = "refs/remotes/origin/" + run.branch, own = "refs/heads/" + run.branch;
-  bool isBehind =
-      gitRun(context, run.workspace, {"merge-base", "--is-ancestor", own, published}).succeeded().has_value();
-  if (isBehind) (void)gitRun(context, run.workspace, {"branch", "--force", "--no-track", run.branch, published});
+  if (!isAncestor(context, run.workspace, own, published)) return;
+  (void)gitRun(context, run.workspace, {"branch", "--force", "--no-track", run.branch, published});  // not if in use
 }
 
 Result<fs::path> gitFolderOf(const fs::path& worktree) {
