@@ -1,8 +1,5 @@
 #include "agents/runs/discard.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <set>
 
 #include "agents/repositories/git_command.h"
@@ -15,6 +12,7 @@
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/json_object.h"
 #include "base/paths.h"
+#include "base/process.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -27,25 +25,11 @@ constexpr std::string_view removed = ".removed-";  // begins the names of folder
 constexpr auto timeUnused = 28 * 24h;              // after which a conversation can do without its worktree
 constexpr auto timeOfPackages = 24h;               // and without the packages there
 
-// Never what a link leads to, also when an agent that still works puts one there meanwhile. What is left when the
-// context ends goes after the next start.
-void deleteAll(const Context& context, int parent, const fs::path& name) {
-  Descriptor folder(::openat(parent, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  if (!folder) return void(::unlinkat(parent, name.c_str(), 0));
-  const fs::path opened = fmt::format("/proc/self/fd/{}", folder.number());
-  std::error_code failed;
-  fs::permissions(opened, fs::perms::owner_all, fs::perm_options::add, failed);  // tools make some read-only
-  for (fs::directory_iterator entry(opened, failed), end; entry != end; entry.increment(failed)) {
-    if (context.ended()) return;
-    deleteAll(context, folder.number(), entry->path().filename());
-  }
-  (void)::unlinkat(parent, name.c_str(), AT_REMOVEDIR);
-}
-
+// Tools make some folders read-only. What is left when the context ends goes after the next start.
 void deleteFolder(const Context& context, const fs::path& folder) {
-  deleteAll(context, AT_FDCWD, folder);
-  std::error_code failed;
-  if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to be opened
+  constexpr auto script = R"(rm -rf "$0" 2>/dev/null || { chmod -R u+rwX "$0"; rm -rf "$0"; })";
+  auto deleted = run(context, {.program = "sh", .arguments = {"-c", script, folder}});
+  orLog(context, "delete " + folder.string(), deleted.succeeded());
 }
 
 // Folders of 50,000 files take seconds to delete, so at first they only lose their name. Returns the new one.
@@ -58,6 +42,7 @@ Result<fs::path> takeAway(Bridge& bridge, const fs::path& folder) {
 }
 
 void deleteLater(Bridge& bridge, const fs::path& rest) {
+  // Refused when the bridge ends: then it goes after the next start.
   (void)bridge.tasks().start("delete folder", [rest](const Context& context) { deleteFolder(context, rest); });
 }
 
