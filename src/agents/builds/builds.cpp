@@ -344,13 +344,13 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   auto isRepeated = [&] { return attempt != 0 && run->record().continuationAttemptID == attempt; };
   // One that is about to begin has the attempt's number, too, but neither runs nor has ended.
   auto hasBegun = [](const RunRecord& run) { return run.running() || run.finishedAt; };
-  if (isRepeated() && run->fits(hasBegun)) return joined(run, hooks);
+  if (isRepeated() && run->is(hasBegun)) return joined(run, hooks);
   (void)run->awaitStop(asking);  // where it is being stopped
   if (run->record().running()) {
     if (isRepeated()) return joined(run, hooks);
     return fail(notNow, "run is already in progress");
   }
-  runs_.settle(asking, *run);
+  runs_.collectLeftWork(asking, *run);
   auto held = TRY(run->lifecycle.take(asking));
   if (isRepeated()) return joined(run, hooks);  // it came twice at once
   TRY(checkResume(asking, run->record(), request));

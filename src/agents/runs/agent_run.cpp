@@ -13,7 +13,7 @@ RunRecord AgentRun::record() const {
   return record_;
 }
 
-bool AgentRun::fits(const std::function<bool(const RunRecord& record)>& check) const {
+bool AgentRun::is(const std::function<bool(const RunRecord& record)>& check) const {
   std::lock_guard lock(mutex_);
   return check(record_);
 }

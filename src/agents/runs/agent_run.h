@@ -23,7 +23,7 @@ class AgentRun {
 
   RunRecord record() const;
   // The same without a copy, which takes its time where builds have left long reports. `check` only reads.
-  bool fits(const std::function<bool(const RunRecord& record)>& check) const;
+  bool is(const std::function<bool(const RunRecord& record)>& check) const;
   // `change` only writes into the record: others wait for it.
   void update(const std::function<void(RunRecord& record)>& change);
 

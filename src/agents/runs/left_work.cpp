@@ -26,12 +26,6 @@ bool isLeft(const RunRecord& run) {
 
 bool hasBegunBefore(const AgentRun& run, const AgentRun& next) { return run.place != 0 && run.place < next.place; }
 
-// The agent may have begun another branch in its last moments. A thread's next turn was asked for without knowing that.
-void goOnAfter(const RunRecord& before, const RunRecord& after, const RunRecord& asked, AgentRun& next) {
-  bool isMeant = isSameThread(after, asked) && asked.branch == before.branch && after.branch != before.branch;
-  if (isMeant) next.update([&](RunRecord& run) { run.branch = after.branch; });
-}
-
 // Unset when nobody got to note it, as in a power cut.
 Time timeOfKill(const Config& config) {
   struct stat note {};
@@ -43,34 +37,33 @@ Time timeOfKill(const Config& config) {
 
 fs::path killNoteOf(const Config& config) { return config.dataFolder() / "killed"; }
 
-void LeftWork::settleBefore(const Context& context, AgentRun& run, Generation& generation) {
+void LeftWork::awaitEarlierRuns(const Context& context, AgentRun& run, Generation& generation) {
   const auto asked = run.record();
   auto others = runs_.sharingFolder(asked);
-  std::erase_if(others, [&](auto& other) { return other->fits(&RunRecord::running) && !hasBegunBefore(*other, run); });
+  std::erase_if(others, [&](auto& other) { return other->is(&RunRecord::running) && !hasBegunBefore(*other, run); });
   std::sort(others.begin(), others.end(), [](auto& a, auto& b) { return a->place < b->place; });
   std::vector<RunRecord> before;
   for (const auto& other : others) before.push_back(other->record());
   bool isAtWork = std::any_of(others.begin(), others.end(),
-                              [](auto& other) { return other->fits(&RunRecord::running) && !other->isStopping(); });
+                              [](auto& other) { return other->is(&RunRecord::running) && !other->isStopping(); });
   if (isAtWork) recordProgress(generation, "Waiting until the agent has finished its earlier task");
 
   for (std::size_t i = 0; i < others.size(); ++i) {
     auto& other = *others[i];
     if (!other.awaitEnd(context) || !other.lifecycle.take(context)) return;
-    if (isLeft(before[i])) {
-      endLeftProcesses();  // they may still be writing
-      collect(context, other, &run);
-    }
-    goOnAfter(before[i], other.record(), asked, run);
+    collect(context, other, &run);
+    // The agent may have begun another branch in its last moments, after this turn of the thread was asked for.
+    const auto after = other.record();
+    bool hasMoved = after.branch != before[i].branch && asked.branch == before[i].branch && isSameThread(after, asked);
+    if (hasMoved) run.update([&](RunRecord& run) { run.branch = after.branch; });
   }
 }
 
-void LeftWork::collect(const Context& context) {
+void LeftWork::collectAll(const Context& context) {
   endLeftProcesses();
-  for (const auto& run : runs_.all()) {
-    if (run->fits(isLeft)) collect(context, *run, nullptr);
-  }
-  if (!context.ended()) (void)files::remove(killNoteOf(*bridge_.config()));  // the next kill has its own time
+  for (const auto& run : runs_.all()) collect(context, *run);
+  if (context.ended()) return;
+  orLog("time of the kill", files::remove(killNoteOf(*bridge_.config())));  // the next one has its own
 }
 
 void LeftWork::collectFromContainers(const Context& context) {
@@ -83,26 +76,22 @@ void LeftWork::collectFromContainers(const Context& context) {
     }
   }
   for (const auto& run : runs_.all()) {
-    if (!run->fits([](const RunRecord& record) { return record.containerLeft && !record.running(); })) continue;
+    if (!run->is([](const RunRecord& record) { return record.containerLeft && !record.running(); })) continue;
     run->update([](RunRecord& record) { record.containerLeft = false; });
-    collect(context, *run, nullptr);
+    collect(context, *run);
   }
-}
-
-void LeftWork::collect(const Context& context, AgentRun& run) {
-  if (!run.fits(isLeft)) return;
-  endLeftProcesses();
-  collect(context, run, nullptr);
 }
 
 // A run that begins is known as running before it looks for left work. This one holds the left run before it looks for
 // running ones.
 void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* next) {
+  if (!run.is(isLeft)) return;
+  endLeftProcesses();  // they may still be writing
   auto held = run.lifecycle.take(context);
   auto record = run.record();
   auto others = runs_.sharingFolder(record);
   bool isInUse = std::any_of(others.begin(), others.end(), [&](const auto& other) {
-    return other->fits(&RunRecord::running) && (!next || hasBegunBefore(*other, *next));
+    return other->is(&RunRecord::running) && (!next || hasBegunBefore(*other, *next));
   });
   if (!held || !isLeft(record) || isInUse) return;
   Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
@@ -129,7 +118,7 @@ Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, cons
   if (!hasChangedSince(context, checkout, killed)) {
     return collectChanges(bridge_, context, run, tell, record.startCommit);
   }
-  (void)finalizeDiff(bridge_, context, run, tell, record.startCommit);
+  orLog(context, run.id, finalizeDiff(bridge_, context, run, tell, record.startCommit));
   auto why = fmt::format(
       "Pelora ended while the agent was at work. Some of what isn't committed in {} may be your own, so it was left as "
       "it is.",

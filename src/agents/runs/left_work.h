@@ -14,20 +14,20 @@ class LeftWork {
 
   // Two can't work in one folder at once. So `run`, which has begun and is yet to work, waits here for those that have
   // begun before it, and for who promotes or discards their work. What a killed bridge has left there is committed.
-  void settleBefore(const Context& context, AgentRun& run, Generation& generation);
+  void awaitEarlierRuns(const Context& context, AgentRun& run, Generation& generation);
 
-  // After the start: commits what agents had not committed when the bridge was killed. Where another one is already at
-  // work again, it goes with that one's changes.
-  void collect(const Context& context);
+  // Commits what the run's agent had not committed when the bridge was killed; nothing for other runs. Where another
+  // one is already at work again, it goes with that one's changes. Only `next` and those after it don't count: they
+  // wait.
+  void collect(const Context& context, AgentRun& run, const AgentRun* next = nullptr);
 
-  // The same for what they did in containers, once those are gone. Their engine may begin later, or hang.
+  // After the start: the same for all runs.
+  void collectAll(const Context& context);
+
+  // The same for those in containers, once these are gone. Their engine may begin later, or hang.
   void collectFromContainers(const Context& context);
 
-  // The same for one run, for those who want to look at it before.
-  void collect(const Context& context, AgentRun& run);
-
  private:
-  void collect(const Context& context, AgentRun& run, const AgentRun* next);
   Result<> collectInCheckout(const Context& context, AgentRun& run, const Emit& tell);
 
   Bridge& bridge_;

@@ -61,7 +61,7 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
   for (const auto& [id, other] : runs_) {
     if (checkout.empty()) break;
     auto worksThere = [&](const RunRecord& record) { return record.running() && record.checkout == checkout; };
-    if (id != run->id && other->fits(worksThere) && !other->isStopping()) return false;
+    if (id != run->id && other->is(worksThere) && !other->isStopping()) return false;
   }
   run->place = ++lastPlace_;
   runs_.insert_or_assign(run->id, std::move(run));
@@ -76,14 +76,14 @@ bool RunRegistry::isCheckoutBusy(const fs::path& folder) const {
 std::vector<std::shared_ptr<AgentRun>> RunRegistry::sharingFolder(const RunRecord& run) const {
   auto others = all();
   std::erase_if(others, [&](const auto& other) {
-    return other->id == run.id || !other->fits([&](const RunRecord& record) { return shareFolder(record, run); });
+    return other->id == run.id || !other->is([&](const RunRecord& record) { return shareFolder(record, run); });
   });
   return others;
 }
 
 bool RunRegistry::isFolderBusy(const RunRecord& run) const {
   auto others = sharingFolder(run);
-  return std::any_of(others.begin(), others.end(), [](const auto& other) { return other->fits(&RunRecord::running); });
+  return std::any_of(others.begin(), others.end(), [](const auto& other) { return other->is(&RunRecord::running); });
 }
 
 void RunRegistry::remove(const std::string& id) {
@@ -99,7 +99,7 @@ std::shared_ptr<AgentRun> RunRegistry::get(const std::string& id) const {
 
 std::shared_ptr<AgentRun> RunRegistry::get(const Account& account, const std::string& id) const {
   auto run = get(id);
-  return run && run->fits([&](const RunRecord& record) { return record.account == account; }) ? run : nullptr;
+  return run && run->is([&](const RunRecord& record) { return record.account == account; }) ? run : nullptr;
 }
 
 std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
@@ -110,15 +110,6 @@ std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
 }
 
 std::vector<RunRecord> RunRegistry::list() const {
-  auto runs = all();
-  std::vector<std::pair<Time, const AgentRun*>> byStart;  // records are large to move about
-  for (const auto& run : runs) {
-    run->fits([&](const RunRecord& record) {
-      byStart.emplace_back(record.startedAt, run.get());
-      return true;
-    });
-  }
-  std::stable_sort(byStart.begin(), byStart.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
   std::vector<RunRecord> records;
   records.reserve(runs.size());
   for (const auto& [start, run] : byStart) records.push_back(run->record());
@@ -127,12 +118,12 @@ std::vector<RunRecord> RunRegistry::list() const {
 
 long RunRegistry::count(const std::function<bool(const RunRecord& run)>& isMeant) const {
   auto runs = all();
-  return std::count_if(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
+  return std::count_if(runs.begin(), runs.end(), [&](const auto& run) { return run->is(isMeant); });
 }
 
 bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) const {
   auto runs = all();
-  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
+  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->is(isMeant); });
 }
 
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,

@@ -65,7 +65,7 @@ Room Runs::room() {
   if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, bridge_, registry_);
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
-    leftWork_.collect(context);
+    leftWork_.collectAll(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
   room.run("left containers", [this](const Context& context) {
@@ -109,7 +109,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
     carryOut(bridge_, answers_, *run, generation, [&] {
       auto working = context.endingWith(own);
-      leftWork_.settleBefore(working, *run, *generation);
+      leftWork_.awaitEarlierRuns(working, *run, *generation);
       return work(working, generation);
     });
     removeUnusedPackages(bridge_, own, registry_, *run);
@@ -163,7 +163,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   }
   auto run = find(id);
   if (!run) return http::writeError(reply, 404, "run not found");
-  settle(request.context, *run);
+  collectLeftWork(request.context, *run);
   auto held = run->lifecycle.take(request.context);  // nobody goes on in its workspace meanwhile
   if (!held) return;                                 // the client has left
   InspectedRun inspected{run->record(), {}};

@@ -35,7 +35,7 @@ class Runs {
 
   // To be asked before anybody looks at the workspace of a run that has ended, while its `lifecycle` is free: what a
   // killed bridge has left there is committed first, as it would be later on.
-  void settle(const Context& context, AgentRun& run) { leftWork_.collect(context, run); }
+  void collectLeftWork(const Context& context, AgentRun& run) { leftWork_.collect(context, run); }
 
   // In whose name the agent of a running run asks.
   std::optional<Asker> whoAsks(std::string_view runID) const;

@@ -181,7 +181,7 @@ void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& 
 
 void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accepted) {
   auto run = runs_.registry().get(accepted.runID);
-  if (run) runs_.settle(context, *run);  // its work counts, also when the bridge was killed under it
+  if (run) runs_.collectLeftWork(context, *run);  // its work counts, also when the bridge was killed under it
   auto record = run ? std::optional(run->record()) : std::nullopt;
   bool isCutOff = host_.bridge().context().ended();  // the next process tells that
   if (isCutOff || (record && record->running())) return;
@@ -191,7 +191,7 @@ void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accep
 
 bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command) {
   auto run = remoteProjectCodeAgentRun(command);
-  return run && run->fits(&agents::RunRecord::running) && runs_.stopCodeAgentRun(context, *run);
+  return run && run->is(&agents::RunRecord::running) && runs_.stopCodeAgentRun(context, *run);
 }
 
 CommandResult ProjectRuns::discard(const Context& context, const CommandReference& command) {
@@ -212,7 +212,7 @@ std::size_t ProjectRuns::stopAllRemoteProjectCodeAgentRuns(const Context& contex
   };
   std::size_t stopped = 0;
   for (const auto& run : runs_.registry().all()) {
-    if (run->fits(isMeant) && runs_.stopCodeAgentRun(context, *run)) ++stopped;
+    if (run->is(isMeant) && runs_.stopCodeAgentRun(context, *run)) ++stopped;
   }
   return stopped;
 }

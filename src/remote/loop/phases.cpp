@@ -324,7 +324,7 @@ CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const Cod
     return isOf(record, asked.account, asked.tenantID, asked.runID) && record.state == "stopped";
   });
   if (auto run = stopped ? runs_.registry().get(stopped->id) : nullptr) {
-    runs_.settle(context, *run);
+    runs_.collectLeftWork(context, *run);
     stopped = run->record();
   }
   auto found =
