@@ -81,7 +81,7 @@ Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord
   tell(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
   const fs::path worktree = run.worktreeDir;
   if (TRY(reviveWorktree(bridge, context, run, worktree))) return {};
-  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree, {run.branch});
+  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree);
   return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
 }
 

@@ -33,19 +33,13 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
 // path, or has the agent work in the checkout now. Git wants a branch in one place only. One with uncommitted changes
 // keeps it, and git tells where that is.
 void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
-  constexpr std::string_view label = "worktree ";
-  auto listed = gitAnswer(context, run.workspace, {"worktree", "list", "--porcelain"}).value_or("");
-  for (auto worktree : text::split(listed, "\n\n")) {
-    if (!worktree.starts_with(label)) return;  // git has failed
-    auto lines = text::split(worktree, "\n");
-    fs::path folder = lines.front().substr(label.size());
-    bool isThreads =
-        isOwnWorktree(config, folder) && folder.filename().string().starts_with(threadPrefix(run.conversationID));
-    if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
-    if (!isWorktree(context, run, folder)) continue;
-    auto changes = uncommittedChanges(context, folder);
-    if (changes && changes->empty()) (void)switchBranch(context, folder, {"--no-recurse-submodules", "--detach"});
-  }
+  const fs::path worktree =
+      gitAnswer(context, run.workspace, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + run.branch})
+          .value_or("");
+  bool isThreads =
+      isOwnWorktree(config, worktree) && worktree.filename().string().starts_with(threadPrefix(run.conversationID));
+  if (!isThreads || !isWorktree(context, run, worktree) || uncommittedChanges(context, worktree) != "") return;
+  orLog(context, "git switch", switchBranch(context, worktree, {"--no-recurse-submodules", "--detach"}));
 }
 
 Result<fs::path> setupLocalCheckout(const Config& config, const Context& context, const RunRecord& run) {
@@ -96,10 +90,9 @@ Result<> restoreThreadBranch(const Config& config, const Context& context, const
 Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
   if (TRY(hasBranch(context, run))) {
     releaseBranch(*bridge.config(), context, run);
-    return makeWorktree(bridge, context, run, worktree, {run.branch});
+    return makeWorktree(bridge, context, run, worktree);
   }
-  auto start = TRY(beginningOf(context, run));
-  return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
+  return makeWorktree(bridge, context, run, worktree, TRY(beginningOf(context, run)));
 }
 
 }  // namespace

@@ -58,14 +58,16 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
   orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
-Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
-                     const std::vector<std::string>& branch) {
+Result<> addWorktree(const Context& context, const RunRecord& run, const fs::path& place, const std::string& start) {
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
-  arguments.insert(arguments.end(), branch.begin(), branch.end());
-  arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
-  deleteWorktree(context, repository, worktree);             // one that somebody has deleted by hand
-  TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
-  hideHooks(context, repository, worktree);
+  if (start.empty()) {
+    arguments.insert(arguments.end(), {place, run.branch});
+  } else {
+    arguments.insert(arguments.end(), {"--no-track", "-b", run.branch, place, start});
+  }
+  deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
+  TRY_IN("git worktree add", gitAnswer(context, run.workspace, std::move(arguments)));
+  hideHooks(context, run.workspace, place);
   return {};
 }
 
@@ -89,7 +91,25 @@ void relink(const Context& context, const fs::path& repository, const fs::path& 
   auto registration = registrationOf(context, repository, worktree);
   if (!registration || registration->empty()) return;
   auto pointer = fmt::format("gitdir: {}\n", registration->string());
-  (void)files::replace(worktree / ".git", pointer, 0644, files::Links::replace);
+  orLog("link " + worktree.string(), files::replace(worktree / ".git", pointer, 0644, files::Links::replace));
+}
+
+// As beginningOf(). The base may also be a tag or a commit.
+Result<std::string> beginningAnywhere(const Context& context, const RunRecord& run) {
+  auto branch = beginningOf(context, run);
+  if (branch) return branch;
+  auto revision = baseRevision(context, run.workspace, run.baseBranch);
+  if (TRY(commitOf(context, run.workspace, revision)).empty()) return branch;  // the error tells why
+  return revision;
+}
+
+// Unless somebody has worked on it meanwhile, or another run has begun it at the same time: git deletes none that is
+// checked out.
+void removeNewBranch(const Context& context, const RunRecord& run, const std::string& start) {
+  auto begun = commitOf(context, run.workspace, start);
+  auto now = commitOf(context, run.workspace, "refs/heads/" + run.branch);
+  bool isAsBegun = begun && now && *begun == *now;
+  if (isAsBegun) (void)gitRun(context, run.workspace, {"branch", "--delete", "--force", run.branch});
 }
 
 // As the last commit has them. False when there is none.
@@ -146,41 +166,24 @@ Result<fs::path> gitFolderOf(const fs::path& worktree) {
 }
 
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
-  const fs::path repository = run.workspace;
-  TRY(checkBranchName(context, repository, run.branch));
+  TRY(checkBranchName(context, run.workspace, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
-  std::vector<std::string> branch{run.branch};
-  bool isNew = !TRY(hasBranch(context, run));
-  auto start = isNew ? beginningOf(context, run).value_or(baseRevision(context, repository, run.baseBranch)) : "";
-  if (isNew) branch = {"--no-track", "-b", run.branch, start};
-  auto made = makeWorktree(bridge, context, run, worktree, branch);
-  if (made) {
-    noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
-    return worktree;
-  }
-  if (!isNew) return fail(made.error());
-  // The branch goes, unless somebody has worked on it meanwhile, or another run has begun it at the same time: git
-  // deletes none that is checked out.
-  auto begun = commitOf(context.detached(), repository, start);
-  if (!begun) return fail(made.error());
-  if (begun->empty()) {
-    TRY(resolveStartPoint(context.detached(), repository, run.baseBranch));  // tells why
-    return fail(made.error());
-  }
-  bool isAsBegun = commitOf(context.detached(), repository, "refs/heads/" + run.branch).value_or("") == *begun;
-  if (isAsBegun) (void)gitRun(context.detached(), repository, {"branch", "--delete", "--force", run.branch});
-  return fail(made.error());
+  const auto start = TRY(hasBranch(context, run)) ? "" : TRY(beginningAnywhere(context, run));
+  TRY(makeWorktree(bridge, context, run, worktree, start));
+  noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
+  return worktree;
 }
 
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
-                      const std::vector<std::string>& branch) {
+                      const std::string& start) {
   TRY(clearPlace(bridge, place));
-  auto made = addWorktree(context, run.workspace, place, branch);
+  auto made = addWorktree(context, run, place, start);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
-  return fail(made.error());
+  if (!start.empty()) removeNewBranch(context.detached(), run, start);
+  return made;
 }
 
 Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place) {
@@ -208,7 +211,8 @@ std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run) {
 }
 
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
-  if (!repository.empty()) (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});
+  if (repository.empty()) return;
+  (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});  // fails if it knows none
 }
 
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {

@@ -25,16 +25,16 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
 // Where the branch of a run begins that the repository doesn't have yet: where origin has it, or else at its base.
 Result<std::string> beginningOf(const Context& context, const RunRecord& run);
 
-// Takes the run's branch, where the repository has it, to what others have published since. One that is checked out, or
-// has commits of its own, stays as it is.
+// Fast-forwards the run's branch to what origin has, unless it is checked out.
 void catchUp(const Context& context, const RunRecord& run);
 
 // A new one for the run alone, with its branch. Where the repository has that already, the run goes on from there.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
 
-// Makes one in `place`; `branch` is what `git worktree add` is told about it. What lay there is moved away.
+// Makes one in `place`, with the run's branch. Where the repository doesn't have that yet, it begins at `start`. What
+// lay in the place is moved away.
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
-                      const std::vector<std::string>& branch);
+                      const std::string& start = {});
 
 // Brings back one whose folder has vanished or was cut off, with all that git still has of it: also commits on no
 // branch and those in submodules, which would go with its registration. False when git doesn't know it any more.
@@ -43,7 +43,7 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
 // The folders of packages in the run's worktree of which git sees nothing, as paths below it.
 std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run);
 
-// Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.
+// Removes a worktree: its folder, if it is still there, and what the repository notes of it.
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
 
 // Where git keeps what belongs to a worktree alone, as the worktree itself tells.
