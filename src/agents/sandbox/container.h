@@ -27,8 +27,8 @@ struct ContainerPlan {
   std::map<std::string, std::string> variables;  // everybody on this machine can read them
 };
 
-// A running container, in which the owner of its folder works: what a command makes there belongs to the same user as
-// the rest. It goes soon after its owner, also when this process is killed. Any thread may call.
+// A running container. Commands work there as the user who owns its folder, so that what they make belongs to the same
+// one as the rest. It is removed soon after this object, also when the process is killed. Any thread may call.
 class Container {
  public:
   static Result<std::unique_ptr<Container>> start(const Context& context, const ContainerEngine& engine,

@@ -23,7 +23,7 @@ constexpr std::string_view instructions =
 
 }  // namespace
 
-std::string SandboxIteration::says(std::string_view piece) {
+std::string SandboxIteration::withoutMarker(std::string_view piece) {
   held_ += piece;
   for (auto at = held_.find(completionMarker); at != held_.npos; at = held_.find(completionMarker)) {
     complete_ = true;

@@ -22,11 +22,11 @@ class SandboxIteration {
 
   const int number;  // from 1
 
-  void stirs() { output_.wake(); }  // there was output of any kind
+  void noteOutput() { output_.wake(); }  // of any kind
 
-  // Takes the agent's own words, in their order, and returns what people shall read of them by now: the sign that it
-  // has done is for the loop only. What is held back may turn out to be no such sign, which rest() tells at the end.
-  std::string says(std::string_view piece);
+  // Takes the agent's own text piece by piece, and returns it for people, without the marker by which the loop knows
+  // that the task is done. The beginning of what may become one is held back; rest() gives it at the end.
+  std::string withoutMarker(std::string_view piece);
   std::string rest() { return std::exchange(held_, {}); }
   bool isComplete() const { return complete_; }
   bool awaitSilence(Duration limit) { return !output_.waitAtMost(limit); }

@@ -33,13 +33,7 @@ bool reachesLoopback(const Context& context, const Container& container) {
 
 SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts,
                                const TurnTask& task)
-    : parts_(parts),
-      agent_(std::move(agent)),
-      mounts_(std::move(mounts)),
-      runID_(task.run.id),
-      output_(task.output),
-      onContainerLeft_(task.onContainerLeft),
-      generation_(task.generation) {}
+    : parts_(parts), agent_(std::move(agent)), mounts_(std::move(mounts)), task_(task) {}
 
 SandboxSession::~SandboxSession() { (void)end(); }
 
@@ -80,16 +74,16 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
   task.words.insert(task.words.end(), invocation.arguments.begin(), invocation.arguments.end());
 
   auto tell = [this](const std::string& text) {
-    if (!text.empty()) output_(text);
+    if (!text.empty()) task_.output(text);
   };
   AgentListener listener(
       context, agent_.program(),
-      {.text = [&](std::string_view text) { tell(iteration ? iteration->says(text) : std::string(text)); },
-       .progress = [&](std::string_view what) { recordProgress(*generation_, std::string(what)); },
-       .errorText = output_,
+      {.text = [&](std::string_view text) { tell(iteration ? iteration->withoutMarker(text) : std::string(text)); },
+       .progress = [&](std::string_view what) { recordProgress(*task_.generation, std::string(what)); },
+       .errorText = task_.output,
        .stirs =
            [&] {
-             if (iteration) iteration->stirs();
+             if (iteration) iteration->noteOutput();
            }});
   auto hear = [&](std::string_view line) {
     listener.hear(line);
@@ -106,7 +100,7 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
 }
 
 Result<> SandboxSession::end() {
-  parts_.gateway.revoke(runID_);
+  parts_.gateway.revoke(task_.run.id);
   auto removed = container_ ? removeContainer() : Result<>();
   container_.reset();
   server_.reset();
@@ -116,10 +110,11 @@ Result<> SandboxSession::end() {
 Result<> SandboxSession::removeContainer() {
   auto removed = container_->stop(parts_.removalTime);
   if (removed) return {};
-  onContainerLeft_(true);
-  output_("\n[sandbox] the container can't be removed yet; what the agent has done follows as soon as it is gone\n");
+  task_.onContainerLeft(true);
+  task_.output(
+      "\n[sandbox] the container can't be removed yet; what the agent has done follows as soon as it is gone\n");
   while (!removed && parts_.bridge.context().sleep(1s)) removed = container_->stop(parts_.removalTime);
-  if (removed) onContainerLeft_(false);
+  if (removed) task_.onContainerLeft(false);
   return removed;
 }
 

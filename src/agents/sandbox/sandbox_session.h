@@ -24,7 +24,8 @@ struct SandboxParts {
 // which runs commands for whoever asks, no container keeps them in.
 bool reachesLoopback(const Context& context, const Container& container);
 
-// A run's agent in a container of its own, which sees the run's worktree and nothing else of this machine.
+// A run's agent in a container of its own, which sees the run's worktree and nothing else of this machine. Lives within
+// the turn, whose task it refers to.
 class SandboxSession {
  public:
   static Result<std::unique_ptr<SandboxSession>> start(const Context& context, const SandboxParts& parts,
@@ -47,10 +48,7 @@ class SandboxSession {
   const SandboxParts parts_;
   const SandboxAgent agent_;
   const WorktreeProjection mounts_;
-  const std::string runID_;
-  const std::function<void(std::string_view text)> output_;
-  const std::function<void(bool isLeft)> onContainerLeft_;
-  const std::shared_ptr<Generation> generation_;
+  const TurnTask& task_;
   std::unique_ptr<Container> container_;
   std::string gatewayAddress_;
   http::RouteTable routes_;

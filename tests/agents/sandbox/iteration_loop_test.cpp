@@ -29,7 +29,7 @@ TEST(IterationLoop, GoesOnUntilTheAgentIsDone) {
   for (const auto& [limit, said, expected] : cases) {
     auto work = [&](const Context&, SandboxIteration& iteration) -> Result<> {
       for (const auto& piece : said) {
-        if (iteration.number == 2) iteration.says(piece);
+        if (iteration.number == 2) iteration.withoutMarker(piece);
       }
       return {};
     };
@@ -40,7 +40,7 @@ TEST(IterationLoop, GoesOnUntilTheAgentIsDone) {
 TEST(IterationLoop, KeepsItsSignFromThoseWhoRead) {
   SandboxIteration iteration({}, 1);
   std::string read;
-  for (auto piece : {"a <b> <pro", "mise>COMP", "LETE</promise>\n<prom"}) read += iteration.says(piece);
+  for (auto piece : {"a <b> <pro", "mise>COMP", "LETE</promise>\n<prom"}) read += iteration.withoutMarker(piece);
   EXPECT_EQ(read, "a <b> \n");
   EXPECT_EQ(iteration.rest(), "<prom");
 }
@@ -56,7 +56,7 @@ TEST(IterationLoop, EndsAnAgentThatIsSilent) {
             "sandbox: agent produced no output within the idle timeout");
   EXPECT_EQ(said, "\n[sandbox] iteration 1/5\n");
   auto hangWhenDone = [&](const Context& context, SandboxIteration& iteration) {
-    iteration.says("<promise>COMPLETE</promise>");
+    iteration.withoutMarker("<promise>COMPLETE</promise>");
     return hang(context, iteration);
   };
   EXPECT_EQ(outcome(runLoop({}, {.idle = 1ms}, hangWhenDone, quiet)), "1");
