@@ -26,21 +26,6 @@ struct CloneRequest {
   }
 };
 
-struct BranchesReply {
-  std::optional<std::string> path, defaultBranch;
-  std::vector<std::string> branches;
-  std::string error;
-  bool stale = false;  // from an earlier visit to the remote
-
-  void members(auto&& json) {
-    json("path", path, json::OmitEmpty);
-    json("branches", branches);
-    json("defaultBranch", defaultBranch, json::OmitEmpty);
-    json("error", error, json::OmitEmpty);
-    json("stale", stale, json::OmitEmpty);
-  }
-};
-
 struct WorkspaceRequest {
   std::string workspace, repoURL;
 
@@ -147,17 +132,17 @@ void Repositories::handleCodeAgentBranches(http::Request& request, http::Respons
                   branches->names.size(), text::quote(branches->defaultBranch));
     return http::writeJSON(
         reply, 200,
-        BranchesReply{.path = *folder, .defaultBranch = branches->defaultBranch, .branches = branches->names});
+        json::object("path", folder->string(), "branches", branches->names, "defaultBranch", branches->defaultBranch));
   }
-  BranchesReply failed{.error = sanitizeCodeAgentGitDiagnostic((folder ? branches.error() : folder.error()).text())};
-  bridge_.diagf("code_agent_branches result=error repo={} error={}", repository, text::quote(failed.error));
-  if (branches && !branches->defaultBranch.empty()) {
-    failed.path = known;
-    failed.branches = branches->names;
-    failed.defaultBranch = branches->defaultBranch;
-    failed.stale = true;
+  auto error = sanitizeCodeAgentGitDiagnostic((folder ? branches.error() : folder.error()).text());
+  bridge_.diagf("code_agent_branches result=error repo={} error={}", repository, text::quote(error));
+  if (!branches || branches->defaultBranch.empty()) {
+    return http::writeJSON(reply, 200, json::object("branches", std::vector<std::string>(), "error", error));
   }
-  http::writeJSON(reply, 200, failed);
+  // What the remote had at an earlier visit.
+  http::writeJSON(reply, 200,
+                  json::object("path", known.string(), "branches", branches->names, "defaultBranch",
+                               branches->defaultBranch, "error", error, "stale", true));
 }
 
 void Repositories::handleCodeAgentWorkspace(http::Request& request, http::ResponseWriter& reply) {

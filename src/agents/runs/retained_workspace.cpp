@@ -5,6 +5,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/crypto.h"
+#include "base/json_object.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -13,20 +14,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::uint64_t mostContent = 256 << 20;
-
-struct Progress {
-  std::uint64_t filesInspected = 0;
-  std::string head, state, workspaceFingerprint;
-  bool workspacePresent = true;
-
-  void members(auto&& json) {
-    json("filesInspected", filesInspected);
-    json("head", head);
-    json("state", state);
-    json("workspaceFingerprint", workspaceFingerprint);
-    json("workspacePresent", workspacePresent);
-  }
-};
 
 Failure tooLarge() { return fail("The saved workspace is too large for automatic inspection"); }
 
@@ -107,8 +94,10 @@ Result<RetainedWorkspace> inspectAutomationWorkspace(const Config& config, const
   inspection.digest.add(head);
   inspection.digest.add(TRY(outputOf(context, worktree, {"diff", "--cached", "--binary", "HEAD", "--"})));
   for (auto name : names) TRY(inspection.add(std::string(name)));
-  Progress progress{inspection.files, text::trimmed(head), run.state, toHex(inspection.digest.digest())};
-  return RetainedWorkspace{json::encode(progress), progress.workspaceFingerprint};
+  auto fingerprint = toHex(inspection.digest.digest());
+  auto progress = json::encode(json::object("filesInspected", inspection.files, "head", text::trimmed(head), "state",
+                                            run.state, "workspaceFingerprint", fingerprint, "workspacePresent", true));
+  return RetainedWorkspace{std::move(progress), std::move(fingerprint)};
 }
 
 }  // namespace pelora::agents

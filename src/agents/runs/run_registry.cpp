@@ -110,6 +110,15 @@ std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
 }
 
 std::vector<RunRecord> RunRegistry::list() const {
+  auto runs = all();
+  std::vector<std::pair<Time, const AgentRun*>> byStart;  // sorting the large records themselves takes milliseconds
+  for (const auto& run : runs) {
+    run->is([&](const RunRecord& record) {
+      byStart.emplace_back(record.startedAt, run.get());
+      return true;
+    });
+  }
+  std::stable_sort(byStart.begin(), byStart.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
   std::vector<RunRecord> records;
   records.reserve(runs.size());
   for (const auto& [start, run] : byStart) records.push_back(run->record());

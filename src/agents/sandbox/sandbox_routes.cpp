@@ -32,15 +32,6 @@ struct CloneRequest {
   }
 };
 
-struct CloneReply {
-  std::string path, repoURL, error;
-  void members(auto&& json) {
-    json("path", path);
-    json("repoURL", repoURL, json::OmitEmpty);
-    json("error", error, json::OmitEmpty);
-  }
-};
-
 std::string systemName() {
   utsname system{};
   return ::uname(&system) == 0 ? text::lower(system.sysname) : "";
@@ -134,9 +125,8 @@ void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWrite
   auto isCheckoutBusy = [&](const fs::path& checkout) { return runs.isCheckoutBusy(checkout); };
   auto clone = cloneOrUpdate(request.context, isCheckoutBusy, bridge_.config()->dataFolder() / "sandbox-repos",
                              *repository, text::trimmed(asked->branch));
-  http::writeJSON(
-      reply, 200,
-      clone ? CloneReply{.path = *clone, .repoURL = repository->url} : CloneReply{.error = clone.error().text()});
+  if (!clone) return http::writeJSON(reply, 200, json::object("path", "", "error", clone.error().text()));
+  http::writeJSON(reply, 200, json::object("path", clone->string(), "repoURL", repository->url));
 }
 
 }  // namespace pelora::agents
