@@ -36,7 +36,7 @@ bool mayBeOfAgent(const Context& context, const fs::path& repository, const std:
 
 // What builds need in a worktree beside its files.
 struct Packages {
-  LentFolders users;    // those that the checkout has
+  PackageFolders users;  // those that the checkout has
   bool areOld = false;  // the branch asks for others
 };
 
@@ -139,7 +139,7 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
 
 }  // namespace
 
-Result<> lendPackages(const Context& context, const RunRecord& run, const TellProgress& tell) {
+Result<> copyPackages(const Context& context, const RunRecord& run, const TellProgress& tell) {
   return worksInCheckout(run) ? Result<>() : bringPackages(context, run, {ignoredDepsOf(context, run.workspace)}, tell);
 }
 

@@ -18,7 +18,7 @@ using TellProgress = std::function<void(const std::string& step)>;
 Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const TellProgress& tell);
 
 // Gives the run's worktree copies of the packages that the user's checkout has and it lacks.
-Result<> lendPackages(const Context& context, const RunRecord& run, const TellProgress& tell);
+Result<> copyPackages(const Context& context, const RunRecord& run, const TellProgress& tell);
 
 // Only the first of these, with the commit at which that branch stands. Without a base branch it is the one that is
 // checked out in the user's repository.

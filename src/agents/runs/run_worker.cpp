@@ -55,7 +55,7 @@ Result<> RunWorker::prepare() {
   if (!isThreadTurn(run)) return {};
   run.worktreeDir = TRY(setupThreadWorkspace(bridge_, context_, run));
   run_->update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
-  return lendPackages(context_, run, tellStep);
+  return copyPackages(context_, run, tellStep);
 }
 
 Result<> RunWorker::takeTurn() {

@@ -133,18 +133,18 @@ bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder
     }
   };
   Tasks beside(context);
-  for (int i = 0; i < 3; ++i) (void)beside.start("copy packages", copyRest);
+  for (int i = 0; i < 3; ++i) (void)beside.start("copy packages", copyRest);  // fewer do, too
   copyRest(context);
   return beside.finish(context) && isWhole;
 }
 
 // False when there is too little room.
-bool lend(const Context& context, const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
+bool copyPackages(const Context& context, const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
   auto original = checkout / folder, own = worktree / folder;
   bool isHalfMade = files::read(own / hidingFile).value_or("") == hidesHalfMade;
   if ((isThere(own) && !isHalfMade) || leadsOut(worktree, folder.parent_path())) return true;
   if (isPythonEnvironment(original)) {
-    lendPythonEnvironment(checkout, worktree, folder);
+    makePythonEnvironment(checkout, worktree, folder);
     return true;
   }
   std::error_code failed;  // then the agent installs what it needs
@@ -242,18 +242,18 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
   return fs::is_directory(fs::symlink_status(worktree / part, unreadable)) ? worktree / part : worktree;
 }
 
-LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
-  LentFolders lent{checkoutOf(context, workspace), {}};
-  auto folders = dependenciesIn(lent.checkout);
-  std::erase_if(folders, [&](const auto& folder) { return !dirExists(lent.checkout / folder); });
-  if (folders.empty()) return lent;
-  for (auto& folder : ignoredAmong(context, lent.checkout, folders)) lent.folders.emplace_back(std::move(folder));
-  return lent;
+PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
+  PackageFolders users{checkoutOf(context, workspace), {}};
+  auto folders = dependenciesIn(users.checkout);
+  std::erase_if(folders, [&](const auto& folder) { return !dirExists(users.checkout / folder); });
+  if (folders.empty()) return users;
+  for (auto& folder : ignoredAmong(context, users.checkout, folders)) users.folders.emplace_back(std::move(folder));
+  return users;
 }
 
-std::vector<fs::path> copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree) {
-  auto missing = lent.folders;
-  std::erase_if(missing, [&](const auto& folder) { return lend(context, lent.checkout, worktree, folder); });
+std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolders& users, const fs::path& worktree) {
+  auto missing = users.folders;
+  std::erase_if(missing, [&](const auto& folder) { return copyPackages(context, users.checkout, worktree, folder); });
   return missing;
 }
 

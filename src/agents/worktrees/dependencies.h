@@ -10,16 +10,17 @@
 // that of the user's checkout, so that an agent can build at once, and change it as it likes.
 namespace pelora::agents {
 
-// What a checkout can lend. Folders that only bear such a name hold the user's own work, and git doesn't ignore them.
-struct LentFolders {
+// The folders of packages in a user's checkout. Others that only bear such a name hold their own work, and git doesn't
+// ignore them.
+struct PackageFolders {
   fs::path checkout;
   std::vector<fs::path> folders;  // below it
 };
-LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
+PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
 // Makes those that `worktree` lacks. Git sees nothing of them there. Returns those for which the disk has no room: the
 // user keeps 2 GiB of it.
-std::vector<fs::path> copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree);
+std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolders& users, const fs::path& worktree);
 
 // The folders below it, and links, whose names say that they hold packages or what was built.
 std::vector<fs::path> dependenciesIn(const fs::path& folder);

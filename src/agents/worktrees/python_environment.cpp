@@ -41,7 +41,7 @@ std::string withInterpreter(std::string script, const fs::path& programs) {
   return script.replace(0, end, line);
 }
 
-void lendPrograms(const Move& move, const fs::path& original, const fs::path& own) {
+void addPrograms(const Move& move, const fs::path& original, const fs::path& own) {
   constexpr std::size_t largest = 1 << 20;
   std::error_code failed;
   fs::create_directory(own, failed);
@@ -58,7 +58,7 @@ void lendPrograms(const Move& move, const fs::path& original, const fs::path& ow
   }
 }
 
-void lendPackages(const Move& move, const fs::path& original, const fs::path& own) {
+void addPackages(const Move& move, const fs::path& original, const fs::path& own) {
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / packagesOfUser, original.string() + "\n", 0644);
@@ -72,17 +72,17 @@ void lendPackages(const Move& move, const fs::path& original, const fs::path& ow
 
 }  // namespace
 
-void lendPythonEnvironment(const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
+void makePythonEnvironment(const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
   const Move move{checkout.string(), worktree.string()};
   auto original = checkout / folder, own = worktree / folder;
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / ".gitignore", "*\n", 0644);
   addFile(own / settings, files::read(original / settings).value_or(""), 0644);
-  lendPrograms(move, original / "bin", own / "bin");
+  addPrograms(move, original / "bin", own / "bin");
   for (fs::directory_iterator entry(original / "lib", failed), end; entry != end; entry.increment(failed)) {
     auto packages = fs::path("lib") / entry->path().filename() / "site-packages";
-    if (fs::is_directory(original / packages, failed)) lendPackages(move, original / packages, own / packages);
+    if (fs::is_directory(original / packages, failed)) addPackages(move, original / packages, own / packages);
   }
   if (fs::is_symlink(original / "lib64", failed)) fs::create_directory_symlink("lib", own / "lib64", failed);
 }

@@ -8,7 +8,7 @@ namespace pelora::agents {
 
 // Makes one at `folder` below `worktree`. It finds the packages of that which the checkout has there, and the project
 // itself in the worktree. What is installed is its own.
-void lendPythonEnvironment(const std::filesystem::path& checkout, const std::filesystem::path& worktree,
+void makePythonEnvironment(const std::filesystem::path& checkout, const std::filesystem::path& worktree,
                            const std::filesystem::path& folder);
 
 }  // namespace pelora::agents
