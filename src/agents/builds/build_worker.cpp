@@ -195,7 +195,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
 
 Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) {
   auto run = run_->record();
-  auto* way = TRY(wayOf(run, turns_));
+  auto* way = TRY(findTurn(run, turns_));
   commit_.clear();
   if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
   auto done = way->run(context, {.run = run,
@@ -227,7 +227,7 @@ Result<std::string> BuildWorker::commit(const Context& context) {
 // What is new since a commit of this iteration, the project's commands have made. Lock files and the like belong to the
 // work, programs don't.
 Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
-  if (!commit_.empty()) (void)leaveOutBuilt(context, run_->record().folder());  // else they are committed, too
+  if (!commit_.empty()) (void)excludeBuiltFiles(context, run_->record().folder());  // else they are committed, too
   return commitWorktree(bridge_, context, *run_, message);
 }
 

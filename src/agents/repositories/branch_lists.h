@@ -14,10 +14,10 @@ struct RemoteBranches {
   std::string defaultBranch;  // empty when the remote names none
 };
 
-// As the clone has last seen them at its origin.
+// The branches of origin at the last fetch.
 Result<RemoteBranches> listRemoteBranches(const Context& context, const fs::path& clone);
 
-// Those of the user's checkout and of its origin. Of two with one name the checkout's own counts.
+// Local branches and those of origin. Of two with the same name, the local one counts.
 Result<std::vector<std::string>> listWorkspaceBranches(const Context& context, const fs::path& checkout);
 
 }  // namespace pelora::agents

@@ -12,10 +12,10 @@ std::string slugOf(std::string_view name, std::size_t longest, std::string_view 
 // "pelora-agent/add-the-login-form-7-…", with a new UUID.
 std::string deriveBranchName(std::string_view task, std::uint64_t runNumber);
 
-// Whether people release from it, so that no agent may work on it: "main", "production".
+// Whether it is a main or release branch, on which no agent may work: "main", "production".
 bool isProtectedBranch(std::string_view branch);
 
-// Whether git takes the name of a branch or commit for one. Of a request's names it could take some for options.
+// Whether it can be the name of a branch or commit. Git would take some names in requests for options.
 bool isRevisionName(std::string_view name);
 
 }  // namespace pelora::agents

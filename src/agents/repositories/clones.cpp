@@ -26,15 +26,15 @@ Failure failed(const Context& operation, const Step& step, std::string_view why)
   return fail(errors::timedOut, "{} timed out; check the connection or credentials and retry", step.work);
 }
 
-// Whole, as git clones no branch by that name.
+// A full commit number, which `git clone --branch` doesn't take.
 bool isCommitNumber(std::string_view name) {
   return name.size() >= 40 && std::ranges::all_of(name, [](char each) { return text::hexDigit(each) >= 0; });
 }
 
 bool isRepository(const fs::path& folder) { return isThere(folder / ".git"); }
 
-// The folder gets its files only when the clone is whole: the half that a git leaves that is ended would pass for a
-// repository. Each has a draft of its own, as the git of a killed bridge may still be writing into that one's.
+// Clones into a draft folder, and renames that when it is complete: what a killed git leaves would pass for a
+// repository. Each draft has a name of its own, as the git of a killed bridge may still be writing.
 Result<> make(const Context& operation, const Clone& clone, const fs::path& folder, const std::string& branch) {
   auto place = TRY(TemporaryFolder::make(Draft::prefix, folder.parent_path()));
   auto draft = place.path() / folder.filename();
@@ -60,13 +60,13 @@ Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, con
   if (operation.ended()) {
     return fail("repository default-branch refresh was cancelled; retry when the repository is available");
   }
-  // The remote names none any more. Without "--no-deref" the branch would go that was the default.
+  // The remote has no default branch any more. Without "--no-deref" this would delete the former one.
   auto cleared = gitRun(Context().within(5s), folder, {"update-ref", "--no-deref", "-d", "refs/remotes/origin/HEAD"});
   if (!cleared.succeeded()) return fail("clear stale repository default branch: {}", gitWords(cleared));
   return {};
 }
 
-// Ignored files, too, are somebody's: git would overwrite them without a word.
+// Overwrites no ignored file either, as git would by default.
 Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch) {
   auto git = [&](std::vector<std::string> arguments, std::string_view failure) -> Result<> {
     auto done = gitRun(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
@@ -79,7 +79,7 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
   auto remote = "origin/" + branch;
   auto own = TRY(commitOf(context, folder, "HEAD"));
   bool hasMoved = isAncestor(context, folder, own, remote);
-  // The remote may have rewritten a branch of which all was its own here.
+  // Whether the remote has rewritten a branch that had no commits of its own here.
   auto isRewritten = [&] {
     return gitAnswer(context, folder, {"merge-base", "--fork-point", remote, own}).value_or("") == own;
   };
@@ -106,7 +106,7 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
   bool isOther = !resolveStartPoint(operation, folder, branch) && !TRY(commitOf(operation, folder, branch)).empty();
   if (isOther) return {};
   if (isCheckoutBusy(folder)) return fail(inTheWay, "git checkout {} failed: an agent is at work there", branch);
-  return checkOut(untilDone(operation), clone, folder, branch);
+  return checkOut(uninterrupted(operation), clone, folder, branch);
 }
 
 }  // namespace
@@ -124,7 +124,7 @@ Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isChecko
 }
 
 Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials) {
-  // Settings of the user may count tags among what is pruned, and so those that no remote has.
+  // The user's settings may include tags in what is pruned, and so those that no remote has.
   return gitRun(context, repository, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, credentials);
 }
 

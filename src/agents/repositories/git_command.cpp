@@ -9,12 +9,11 @@ namespace pelora::agents {
 
 namespace {
 
-// Git sets these for its hooks. A bridge that somehow began in one would work on that repository instead of those
-// it is told.
+// Git sets these for its hooks. If the bridge was started by one, they would lead git to that repository.
 constexpr auto repositoryVariables = {"GIT_DIR",        "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
                                       "GIT_COMMON_DIR", "GIT_PREFIX",    "GIT_NAMESPACE"};
 
-// Nobody is there to be asked for a password, neither in a terminal nor by way of a window.
+// Nobody can answer questions for a password, neither in a terminal nor in a window.
 constexpr std::pair<const char*, const char*> silence[] = {{"GIT_TERMINAL_PROMPT", "0"},
                                                            {"GIT_ASKPASS", ""},  // counts more than "core.askPass"
                                                            {"GCM_INTERACTIVE", "Never"},
@@ -34,7 +33,7 @@ Environment gitEnvironment(const Variables& overrides) {
   }
   for (const auto& [name, value] : silence) environment.set(name, value);
   for (const auto& [name, value] : overrides) environment.set(name, value);
-  // What git starts it finds by these. Relative ones would lead into the repository.
+  // Git finds programs by these folders. Relative ones would lead into the repository.
   std::vector<std::string> folders;
   const auto path = environment.get("PATH");
   for (auto folder : text::split(path, ":")) {
@@ -44,14 +43,14 @@ Environment gitEnvironment(const Variables& overrides) {
   return environment;
 }
 
-// Where the command stands among the arguments. Settings may come before it: "-c", "name=value".
+// The index of the command among the arguments, after settings: "-c", "name=value".
 std::size_t placeOfCommand(const std::vector<std::string>& arguments) {
   std::size_t place = 0;
   while (place + 2 < arguments.size() && arguments[place] == "-c") place += 2;
   return place;
 }
 
-// Whether the command leaves alone what lies in a checkout, and starts nothing that the user's settings name.
+// Whether the command touches no files of a checkout, and so needs no filters.
 bool isForRepository(std::string_view command) {
   constexpr std::string_view known[] = {"branch",       "cat-file",     "check-ignore", "check-ref-format", "config",
                                         "fetch",        "for-each-ref", "log",          "ls-remote",        "ls-tree",
@@ -60,8 +59,8 @@ bool isForRepository(std::string_view command) {
   return text::isOneOf(command, known);
 }
 
-// What keeps git from asking repositories within the one at hand, and from programs that files choose by their
-// attributes. Arguments of the caller count more.
+// Options that keep git out of nested repositories, and from programs that attributes name. They come before the
+// caller's options, which count more.
 std::vector<std::string> guardsOf(std::string_view command) {
   if (command == "push") return {"--recurse-submodules=no"};
   if (command == "fetch") return {"--no-recurse-submodules"};
@@ -99,16 +98,17 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
                   .arguments = std::move(arguments),
                   .folder = folder.path,
                   .environment = gitEnvironment(overrides)};
-  // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
-  // remote what a partial clone lacks.
+  // In a partial clone, git fetches missing objects, by a program that the repository's settings may name. These
+  // commands do without, as they are also used in repositories that an agent has made.
   if (text::isOneOf(name, {"cat-file", "for-each-ref", "rev-list", "rev-parse"}))
     command.environment->set("GIT_NO_LAZY_FETCH", "1");
-  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  // A killed command would leave its locks in the user's repository, so only those that wait for the network are
+  // killed.
   command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
   return run(context, command, input);
 }
 
-Context untilDone(const Context& context) {
+Context uninterrupted(const Context& context) {
   constexpr Duration longest = 5min;  // programs may have a part in it that fetch large files
   return context.ended() ? context : context.detached().within(longest);
 }
@@ -164,7 +164,7 @@ Result<Head> headOf(const Context& context, const fs::path& folder) {
     auto rebased = branchIn(files::read(head.ownFolder / place).value_or(""));
     if (!rebased.empty()) return Head{head.ownFolder, head.commonFolder, rebased, true};
   }
-  // Git calls a branch without any commit "HEAD" here, too, and fails.
+  // For a branch without commits, git prints "HEAD" and fails.
   if (head.branch.empty()) head.branch = TRY(gitAnswer(context, folder, {"branch", "--show-current"}));
   return head;
 }
@@ -195,7 +195,7 @@ Result<> excludeFromGit(const Context& context, const fs::path& worktree, const 
   TRY(files::makeFolders(file.parent_path(), 0755));
   Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
   if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
-  // In one piece and on a line of its own, whoever else writes there at the same time.
+  // A single write, on a line of its own, as others may write at the same time.
   return files::writeAll(exclude.number(), fmt::format("\n{}\n", entry));
 }
 

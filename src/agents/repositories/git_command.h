@@ -13,8 +13,7 @@
 // "rev-list", "for-each-ref" and "cat-file" are safe.
 namespace pelora::agents {
 
-// Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever
-// case their names are written.
+// Runs git in `folder`. `overrides` replace variables of this process, whose names may differ in case.
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
@@ -30,15 +29,15 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
 
 // For commands that change the files of a checkout: they go on when `context` ends. Half of another branch's files
 // would pass for somebody's changes.
-Context untilDone(const Context& context);
+Context uninterrupted(const Context& context);
 
-// All that git had to say, for messages; of one that failed in silence, how it ended.
+// Git's output for messages; if it failed silently, its exit status.
 std::string gitWords(const Finished& finished);
 
-// The same as a result: its output without white space around it, or an error with its words.
+// The output without white space around it, or an error with git's words in brackets.
 Result<std::string> answerOf(const Finished& finished);
 
-// For messages with the words after a colon: "exit status 128: fatal: unable to write new index file".
+// An error with git's words after a colon: "exit status 128: fatal: unable to write new index file".
 Result<> successOf(const Finished& finished);
 
 // What git answers, without white space around it. The error has git's own words:
@@ -47,7 +46,7 @@ Result<> successOf(const Finished& finished);
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides = {}, std::string_view input = {});
 
-// What git lists with "-z".
+// The entries of a list that git prints with "-z".
 std::vector<std::string_view> listedNames(std::string_view output);
 
 // Fails when no branch is checked out.
@@ -61,10 +60,10 @@ struct Head {
 };
 Result<Head> headOf(const Context& context, const fs::path& folder);
 
-// The branch that is being rebased there; else empty.
+// The branch that is being rebased there, or "".
 std::string branchInRebase(const Context& context, const fs::path& folder);
 
-// The top folder of the repository in which `folder` lies: people also have agents work on a part of one.
+// The top folder of the repository that `folder` belongs to. A project may be a part of a repository.
 fs::path checkoutOf(const Context& context, const fs::path& folder);
 
 // What isn't committed, as `git status --porcelain` lists it. Changes within submodules don't count: git would start
@@ -72,13 +71,13 @@ fs::path checkoutOf(const Context& context, const fs::path& folder);
 // branches leaves as it is.
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules = false);
 
-// Hides files or folders from git, in the user's checkout and all worktrees of its repository.
+// Has git ignore an entry, in the user's checkout and all worktrees of its repository.
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
 
-// Whether agents can work there: it must be a folder.
+// Fails unless it is a folder.
 Result<> validateWorkspace(const fs::path& workspace);
 
-// Whether both are one folder, by their names or on the disk. Letter case doesn't count.
+// Whether both paths lead to the same folder. Letter case doesn't count.
 bool sameWorkspacePath(const fs::path& left, const fs::path& right);
 
 }  // namespace pelora::agents

@@ -34,7 +34,7 @@ Settings readSettings(const Context& context, const fs::path& folder) {
   return settings;
 }
 
-// Where a run was last begun, if that isn't the repository's main one.
+// The checkout in which a run was last begun, or the repository's main one.
 fs::path usersCheckout(const Context& context, const fs::path& folder, const Settings& settings) {
   auto noted = settings.find(checkoutSetting);
   if (noted != settings.end() && dirExists(noted->second)) return noted->second;

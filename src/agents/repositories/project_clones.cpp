@@ -22,8 +22,8 @@ struct TokenReply {
   }
 };
 
-// The token for git, which arguments and settings would show to others. Git asks for it on behalf of the repository's
-// own server alone, also when that sends it on, or the repository to others.
+// Hands the token to git by variables, as others could read arguments and settings. Git uses it only for the
+// repository's own server, even if that redirects, or the repository names others.
 Variables credentialsFor(const RepoAccess& repository) {
   auto server = http::parseURL(repository.url);
   if (!server || !server->scheme.starts_with("http")) return {};
@@ -39,8 +39,8 @@ Variables credentialsFor(const RepoAccess& repository) {
     set(helper, "");  // without the user's own, which would store the token, or know another
     set(helper, R"(!printf 'username=x-access-token\npassword=%s\n' "$PELORA_REPOSITORY_TOKEN"; :)");
   }
-  // A server that tells only who has the token where a renamed repository is sends each request on: git keeps to the
-  // old address. What it sends must fit into its buffer then, to be sent again.
+  // Some servers say only after the sign-in that a repository was renamed, and redirect each request. Git resends a
+  // request only if it fits into its buffer.
   set("http.followRedirects", "true");
   set("http.postBuffer", "500m");
   return variables;
@@ -54,7 +54,7 @@ std::string firstComplaint(const Finished& git) {
   return std::string(first == lines.end() ? lines.front() : *first);
 }
 
-// For whom the service lends tokens for a clone, among its settings.
+// Settings of a clone that say for which project its tokens are.
 constexpr auto projectSetting = "pelora.project", connectorSetting = "pelora.connector";
 
 Result<> noteOwner(const Context& context, const RepoAccess& of, const fs::path& clone) {

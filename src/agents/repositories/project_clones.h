@@ -5,7 +5,7 @@
 #include "agents/repositories/clones.h"
 #include "bridge/bridge.h"
 
-// Clones of the repositories of the service's projects. The service lends a token for each use, which is written
+// Clones of the repositories of the service's projects. The service issues a token for each use, which is stored
 // nowhere.
 namespace pelora::agents {
 
@@ -17,13 +17,13 @@ struct RepoAccess {
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,
                                   std::uint64_t connectorID);
 
-// The folder of the repository's clone in `root`, made or brought up to date: the branch is checked out there as the
-// remote has it now, or the remote's default branch when `branch` is empty. Fails rather than overwrite what isn't
-// committed there, and while an agent works in the clone itself.
+// Clones the repository into `root` or fetches it, and checks out the branch as the remote has it, or the default
+// branch when `branch` is empty. Returns the folder. Fails rather than overwrite uncommitted changes, and while an
+// agent works in the clone itself.
 Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const fs::path& root,
                                const RepoAccess& repository, const std::string& branch);
 
-// The variables with which git signs in where such a clone comes from, by a new token. None for other repositories.
+// Variables with a new token by which git can sign in at such a clone's origin. Empty for other repositories.
 Result<Variables> signInFor(const Context& context, const Bridge& bridge, const fs::path& clone);
 
 }  // namespace pelora::agents

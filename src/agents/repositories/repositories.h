@@ -6,18 +6,17 @@
 
 namespace pelora::agents {
 
-// The bridge's own clones of remote repositories. They are made when first asked for, and brought up to date whenever
-// they are asked for again. Nothing that somebody has changed there is lost: that fails instead. Any thread may call.
+// The bridge's own clones of remote repositories. They are made on first use and fetched on each later one. Local
+// changes are never overwritten: the call fails instead. Any thread may call.
 class Repositories {
  public:
-  // One operation takes `limit` at most, with the wait for another one on the same repository.
+  // `limit` is for one operation, including the wait for others on the same repository.
   Repositories(Bridge& bridge, IsCheckoutBusy isCheckoutBusy, Duration limit = 120s)
       : bridge_(bridge), isCheckoutBusy_(std::move(isCheckoutBusy)), limit_(limit) {}
 
   Room room();
 
-  // The clone's folder, with `branch` checked out unless that is empty. One that `follows` takes the remote's commits
-  // in the place of its own where the two have parted, as a Clone does.
+  // Returns the clone's folder, with `branch` checked out unless that is empty. `follows` is that of Clone.
   Result<fs::path> cloneOrUpdateRepo(const Context& context, const std::string& url, const std::string& branch,
                                      bool follows = false);
 
@@ -39,10 +38,10 @@ class Repositories {
   const Duration limit_;
 };
 
-// Whether the address is one of another machine, and in a form that git takes for nothing else.
+// Whether it is the address of a remote repository that git can't take for anything else.
 bool isCloneableGitURL(std::string_view url);
 
-// Git's words about a failure, for pages and logs.
+// Removes addresses and secrets from git's error messages, for pages and logs.
 std::string sanitizeCodeAgentGitDiagnostic(std::string text);
 
 }  // namespace pelora::agents

@@ -65,7 +65,7 @@ fs::path cloneFolder(const Context& context, const fs::path& root, const std::st
   auto folder = root / name;
   std::error_code missing;
   if (!fs::exists(folder / ".git", missing)) return folder;
-  // As it was set: the address that git then uses may be another one. A broken clone isn't looked for further up.
+  // The address in the settings: git may rewrite it. In a broken clone, git must not find a repository further up.
   auto origin =
       gitAnswer(context, folder, {"config", "--get", "remote.origin.url"}, {{"GIT_CEILING_DIRECTORIES", root.string()}})
           .value_or("");

@@ -10,7 +10,7 @@ namespace pelora::agents {
 
 Result<> checkBranchName(const Context& context, const fs::path& repository, std::string_view branch) {
   if (text::isBlank(branch)) return fail("a thread worktree needs a branch name");
-  // As a full name: git takes "@{-1}" for the branch that was checked out before.
+  // With the full name, since git takes "@{-1}" for the previous branch.
   auto valid = gitAnswer(context, repository, {"check-ref-format", fmt::format("refs/heads/{}", branch)});
   // Beside a branch "refs/heads/main", "main" would be ambiguous.
   if (!valid || !isRevisionName(branch) || branch.starts_with("refs/"))

@@ -22,35 +22,35 @@ class AgentRun {
   std::atomic<std::uint64_t> place = 0;  // in the order in which runs begin; 0 before the registry has given it one
 
   RunRecord record() const;
-  // The same without a copy, which takes its time where builds have left long reports. `check` only reads.
+  // Checks the record without copying it: reports of builds make it large. `check` only reads.
   bool is(const std::function<bool(const RunRecord& record)>& check) const;
-  // `change` only writes into the record: others wait for it.
+  // `change` only writes into the record, which is locked meanwhile.
   void update(const std::function<void(RunRecord& record)>& change);
 
   std::shared_ptr<const RunInputs> inputs() const;
   void setInputs(RunInputs inputs);
 
-  // Its task begins, for the first time or again, and works with this context, which stop() ends.
+  // Marks the run as running, for the first time or again. Its task works with the returned context, which stop() ends.
   Context begin(const Context& parent);
 
-  // False when the run isn't running. Its task, which may be yet to begin, sees the end and tells the new state itself;
-  // what it has asked the user is to be taken back, too (Broker::cancelGen).
+  // False when the run isn't running. Its task, which may not have begun yet, ends soon after and notes the new state
+  // itself. The caller also withdraws the run's questions to the user (Broker::cancelGen).
   bool stop();
 
-  // Whether its task was told to end and hasn't yet. Its agent may still be at work.
+  // Whether stop() was called and the task hasn't ended yet. Its agent may still be at work.
   bool isStopping() const;
-  // Both are false when `context` ended first. The second waits for a run that is stopping, and for no other.
+  // Both return false when `context` ended first. awaitStop() waits only if the run is stopping.
   bool awaitEnd(const Context& context) const;
   bool awaitStop(const Context& context) const;
 
-  // Held by whoever does something that depends on whether the run is running: its task when it ends, and all who
-  // resume, promote or discard it.
+  // Held while something depends on whether the run is running: by its task as it ends, and to resume, promote or
+  // discard the run.
   Turns lifecycle;
 
-  // Those of an earlier turn stay as they are for whoever still works with them.
+  // Whoever still works with the former ones keeps them.
   std::shared_ptr<const RunCredentials> installCredentialState(RunCredentials credentials);
   std::shared_ptr<const RunCredentials> credentials() const;  // perhaps empty, never null
-  // At the end of the turn that used them. Newer ones stay, and of these the addresses and models of their services.
+  // After the turn that used them: drops the keys, unless there are newer ones. Addresses and names of models stay.
   void releaseCredentialState(const std::shared_ptr<const RunCredentials>& credentials);
 
  private:

@@ -32,8 +32,8 @@ void deleteFolder(const Context& context, const fs::path& folder) {
   orLog(context, "delete " + folder.string(), deleted.succeeded());
 }
 
-// Folders of 50,000 files take seconds to delete, so at first they only lose their name. Returns the new one.
-Result<fs::path> takeAway(Bridge& bridge, const fs::path& folder) {
+// Deleting a folder with 50,000 files takes seconds, so it is only renamed at first. Returns its new path.
+Result<fs::path> renameAway(Bridge& bridge, const fs::path& folder) {
   auto rest = worktreesFolder(*bridge.config()) / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;
   fs::rename(folder, rest, failed);
@@ -56,7 +56,7 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
     if (!kept && !kept.error().is(incompleteSubmodule)) return kept;
     if (!kept) bridge.logf("[code-agent] discarding {}: {}", run.id, kept.error().text());
   }
-  auto rest = TRY(takeAway(bridge, worktree));
+  auto rest = TRY(renameAway(bridge, worktree));
   deleteWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
   deleteLater(bridge, rest);
   return {};
@@ -64,12 +64,13 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
 
 void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
   auto packages = packagesIn(context, run);
-  // Copies can't replace what the agent of a conversation has installed, and in its sandbox it may not get that again.
+  // An agent of a conversation may have installed other packages than the checkout has. Copies wouldn't bring them
+  // back, and its sandbox may have no network.
   bool hasOwn =
       !packages.empty() && isThreadTurn(run) && dependencyManifestsDifferFromBase(context, run.workspace, run.branch);
   if (hasOwn) return;
   for (const auto& folder : packages) {
-    if (auto rest = takeAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);
+    if (auto rest = renameAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);
   }
 }
 
@@ -81,11 +82,11 @@ bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
 }
 
 bool isCommitted(const Context& context, const fs::path& worktree) {
-  return !hasLeftFiles(context, worktree) && branchInRebase(context, worktree).empty() &&
+  return !hasUncommittedFiles(context, worktree) && branchInRebase(context, worktree).empty() &&
          !hasSubmodules(context, worktree);
 }
 
-// Settings, or a table that the agent has made: git ignores them, but they may be all that somebody wanted.
+// Files that git ignores, such as settings or a table that the agent has made, may be the very result of a run.
 Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path& worktree) {
   auto lost = worktreesFolder(*bridge.config()) / "lost";
   auto kept = lost / fmt::format("{}-{}", worktree.filename().string(), randomHex(4));
@@ -100,7 +101,7 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path&
   return {};
 }
 
-// False when it stays, since it has what no commit has.
+// False when the worktree stays, because something in it isn't committed.
 bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   std::error_code unreadable;
@@ -117,7 +118,7 @@ bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& 
   return gone.has_value();
 }
 
-// What belonged to a run that a killed process has left, or to a worktree that somebody has deleted by hand.
+// Clears the notes of runs that a killed process has left, and manifests whose worktree somebody has deleted by hand.
 void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
   auto worktree = fs::path(file).replace_extension();
   if (file.extension() == ".json" && !isThere(worktree) && !isKnown(runs, worktree)) forgetManifest(worktree);
@@ -126,7 +127,7 @@ void clearFile(const Context& context, const RunRegistry& runs, const fs::path& 
   if (!run || !run->is(&RunRecord::running)) keepLostReferences(context, file);
 }
 
-// A worktree without any record. That of a conversation may have served its questions lately.
+// A worktree without a manifest. One of a conversation may belong to questions, which have none.
 void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree) {
   bool isThreads = worktree.filename().string().starts_with("thread-");
   auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
@@ -141,8 +142,8 @@ void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& run
   }
 }
 
-// The run of a conversation after which its next turn `goesOn` stays known: it tells the branch, on which the worktree
-// is made again.
+// With `goesOn`, the run is the last turn of its conversation: its record stays, as it names the branch on which the
+// next turn makes the worktree again.
 void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, AgentRun& run, bool goesOn) {
   auto held = run.lifecycle.take(context);
   const auto record = run.record();

@@ -18,8 +18,8 @@ namespace {
 
 constexpr auto lastMoments = 2s;  // in which an agent may outlive the bridge
 
-// Whether the bridge was killed under the run, and its work can be collected. One that has ended properly has the time
-// of its end.
+// Whether the bridge was killed during the run, and its work can be collected now. Runs that ended properly have a time
+// of their end.
 bool isLeft(const RunRecord& run) {
   return run.state == "stopped" && !run.finishedAt && !run.containerLeft && (run.mode == "simple" || run.isBuild());
 }
@@ -82,8 +82,8 @@ void LeftWork::collectFromContainers(const Context& context) {
   }
 }
 
-// A run that begins is known as running before it looks for left work. This one holds the left run before it looks for
-// running ones.
+// No run is missed between the two: one that begins is registered as running before it looks for left work, and this
+// holds the left run before it looks for running ones.
 void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* next) {
   if (!run.is(isLeft)) return;
   endLeftProcesses();  // they may still be writing
@@ -96,34 +96,34 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
   if (!held || !isLeft(record) || isInUse) return;
   Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
   bindCodeAgentRuntime(bridge_, store_, told, record, {});
-  auto tell = [&](std::string_view text) { told.recordText({std::string(text)}); };
+  auto emit = [&](std::string_view text) { told.recordText({std::string(text)}); };
   auto limited = context.within(collectingTime);
-  auto collected = worksInCheckout(record) ? collectInCheckout(limited, run, tell)
-                                           : collectChanges(bridge_, limited, run, tell, record.startCommit);
+  auto collected = worksInCheckout(record) ? collectInCheckout(limited, run, emit)
+                                           : collectChanges(bridge_, limited, run, emit, record.startCommit);
   recordEvent(told, "status.changed", {.status = "stopped"});
   told.finish();
   if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
-  // Tried again after the next start, but for the user's checkout: by then, what is there may be their own.
+  // Tried again after the next start, except in the user's checkout: by then, the changes there may be their own.
   if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
   run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
   orLog(run.id, persistRunManifest(*bridge_.config(), run.record()));
 }
 
 // The user works there, too, and may have gone on since the kill.
-Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, const Emit& tell) {
+Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, const Emit& emit) {
   auto record = run.record();
   auto killed = timeOfKill(*bridge_.config());
   if (killed) killed = killed + lastMoments;
   auto checkout = checkoutOf(context, record.workspace);
   if (!hasChangedSince(context, checkout, killed)) {
-    return collectChanges(bridge_, context, run, tell, record.startCommit);
+    return collectChanges(bridge_, context, run, emit, record.startCommit);
   }
-  orLog(context, run.id, finalizeDiff(bridge_, context, run, tell, record.startCommit));
+  orLog(context, run.id, finalizeDiff(bridge_, context, run, emit, record.startCommit));
   auto why = fmt::format(
       "Pelora ended while the agent was at work. Some of what isn't committed in {} may be your own, so it was left as "
       "it is.",
       checkout.string());
-  tell(fmt::format("\n{}\n", why));
+  emit(fmt::format("\n{}\n", why));
   run.update([&](RunRecord& run) { run.error = why; });
   return fail("{}", why);
 }

@@ -6,19 +6,19 @@
 
 namespace pelora::agents {
 
-// What earlier runs have left in the folder where the next one works. Any thread may call.
+// Makes runs that share a folder follow one another, and commits what agents had left there when the bridge was killed.
+// Any thread may call.
 class LeftWork {
  public:
   LeftWork(Bridge& bridge, runtime::Store& store, RunRegistry& runs, const AgentTurns& turns)
       : bridge_(bridge), store_(store), runs_(runs), turns_(turns) {}
 
-  // Two can't work in one folder at once. So `run`, which has begun and is yet to work, waits here for those that have
-  // begun before it, and for who promotes or discards their work. What a killed bridge has left there is committed.
+  // Called by a run that has begun, before it works: waits for those that began before it in the same folder, and for
+  // whoever promotes or discards their work. Collects what is left of them.
   void awaitEarlierRuns(const Context& context, AgentRun& run, Generation& generation);
 
-  // Commits what the run's agent had not committed when the bridge was killed; nothing for other runs. Where another
-  // one is already at work again, it goes with that one's changes. Only `next` and those after it don't count: they
-  // wait.
+  // Commits what the run's agent had not committed when the bridge was killed. Does nothing for other runs, or while
+  // another one works in the folder, whose commit then includes it. `next` is a run that waits for this.
   void collect(const Context& context, AgentRun& run, const AgentRun* next = nullptr);
 
   // After the start: the same for all runs.
@@ -28,7 +28,7 @@ class LeftWork {
   void collectFromContainers(const Context& context);
 
  private:
-  Result<> collectInCheckout(const Context& context, AgentRun& run, const Emit& tell);
+  Result<> collectInCheckout(const Context& context, AgentRun& run, const Emit& emit);
 
   Bridge& bridge_;
   runtime::Store& store_;

@@ -44,7 +44,8 @@ std::string firstHTTPURL(std::string_view text) {
   return {};
 }
 
-// The branch at origin that shall take the run's: its base or, where origin has none of that name, the default branch.
+// The branch at origin into which the run's is to be merged: its base or, where origin has none of that name, the
+// default branch.
 std::string baseOfRequest(const Context& context, const RunRecord& run, const Variables& variables) {
   constexpr std::string_view remote = "origin/", pointer = "ref: refs/heads/";
   auto base = run.baseBranch.starts_with(remote) ? run.baseBranch.substr(remote.size()) : run.baseBranch;
@@ -56,15 +57,16 @@ std::string baseOfRequest(const Context& context, const RunRecord& run, const Va
   return listed.substr(head, listed.find('\t', head) - head);
 }
 
-// To be asked before a push. Such commits are the user's own, who may not expect them there.
-std::string tellUnpublished(const Context& context, const RunRecord& run) {
+// Commits of the base branch that origin lacks are pushed along with the run's. The user may not expect that. To be
+// called before the push.
+std::string unpublishedCommits(const Context& context, const RunRecord& run) {
   auto count = gitAnswer(context, run.workspace, {"rev-list", "--count", run.startCommit, "--not", "--remotes=origin"});
   if (!count || *count == "0") return {};
   return fmt::format("{} unpublished commit{} of {} went along", *count, *count == "1" ? "" : "s", run.baseBranch);
 }
 
-// The address of the new pull request; empty when there is none. The program has git look at all files of its folder,
-// and would start what an agent has left in the user's: so it gets an empty one.
+// Returns the address of the new pull request; empty when there is none. `gh` has git look at all files of its folder,
+// and that would start programs that an agent has left in the user's: so it gets an empty folder.
 std::string ghPRCreate(const Config& config, const Context& context, const RunRecord& run, const std::string& base) {
   auto folder = makeToolFolder(config);
   auto repository = gitAnswer(context, run.workspace, {"rev-parse", "--absolute-git-dir"});
@@ -80,7 +82,7 @@ std::string ghPRCreate(const Config& config, const Context& context, const RunRe
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
 
-// Whether a later turn has gone on in the same worktree, to another branch: what lies there is that one's.
+// Whether a later turn works on another branch in the same worktree: then the changes there are that one's.
 bool isLeftToAnother(const Context& context, const RunRegistry& runs, const RunRecord& run) {
   auto isLater = [&](const auto& other) {
     return other.worktreeDir == run.worktreeDir && other.startedAt > run.startedAt;
@@ -88,7 +90,7 @@ bool isLeftToAnother(const Context& context, const RunRegistry& runs, const RunR
   return runs.any(isLater) && gitCurrentBranch(context, run.worktreeDir).value_or("") != run.branch;
 }
 
-// Commits what is left of the run's work: without it, the branch would seem to have all, and a discard would delete it.
+// Commits the rest of the run's work: a discard after the push would delete it.
 Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
   auto record = run.record();
   const fs::path folder = record.worktreeDir;
@@ -99,13 +101,12 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
     TRY(collectChanges(bridge, context.within(collectingTime), run, [](std::string_view) {}));
     return persistRunManifest(*bridge.config(), run.record());
   }
-  // In the checkout, changes may be the user's own, but for those of a run that couldn't commit its own.
+  // In the checkout, changes may be the user's own, unless the run has failed to commit its work.
   if (record.state != "error" || TRY(uncommittedChanges(context, folder, true)).empty()) return {};
   return fail("there are uncommitted changes in {}; commit or stash them first", folder.string());
 }
 
-// What an agent has committed within submodules goes to the user's own ones. From there git can tell whether others can
-// have it, too.
+// Copies commits that the agent has made in submodules into the user's own, and checks that the user can publish them.
 Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) TRY(keepSubmoduleCommits(context, run, run.worktreeDir));
   auto checkout = checkoutOf(context, run.workspace);
@@ -117,8 +118,8 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   return {};
 }
 
-// Agents amend and squash what is published already. What they have made of it takes its place where nobody else has
-// pushed to the branch since: a setting, which git deletes with the branch, has what stood there.
+// Agents amend and squash commits that are published already. The branch is replaced at origin if nobody else has
+// pushed to it since the last promotion. The commit of that one is in a setting, which git deletes with the branch.
 Finished push(const Context& context, const RunRecord& run, const Variables& variables) {
   const fs::path repository = run.workspace;
   const auto setting = fmt::format("branch.{}.pelora-promoted", run.branch), branch = "refs/heads/" + run.branch;
@@ -129,7 +130,7 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
   };
   if (auto sent = pushLargeFiles(context, repository, run.branch, variables); !sent.succeeded()) return sent;
   bool isRewritten = !earlier.empty() && has(run.branchStart) && !has(branch);
-  // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
+  // Full names: a branch may be called "+main", and settings of the repository could map a short name to another one.
   const std::vector<std::string> plain{"push", "-u", "origin", fmt::format("{0}:{0}", branch)};
   auto replacing = plain;
   replacing.push_back(fmt::format("--force-with-lease={}:{}", branch, earlier));
@@ -140,7 +141,7 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
   return pushed;
 }
 
-// From the user's own repository: what lies in the worktree, such as hooks, may be the agent's.
+// Pushes from the user's own repository: files in the worktree, such as hooks, may be the agent's.
 PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
   auto origin = gitAnswer(context, repository, {"remote", "get-url", "origin"});
@@ -156,7 +157,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   bool isUsers = run.account == accountOf(*bridge.config());
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
   const auto variables = signIn.value_or(Variables());
-  auto warning = tellUnpublished(context, run);
+  auto warning = unpublishedCommits(context, run);
   auto pushed = push(context, run, variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());

@@ -16,7 +16,7 @@ namespace pelora::agents {
 namespace {
 
 Result<> commitStaged(const Context& context, const GitFolder& worktree, std::string message) {
-  // A commit of nothing would have git look at submodules as an agent has left them, and run what these name.
+  // For an empty commit, git would look into submodules and start programs that an agent's settings name there.
   auto staged = gitRun(context, worktree, {"diff", "--cached", "--name-only"});
   TRY_IN("inspect staged code-agent changes", successOf(staged));
   if (staged.output.empty()) return {};
@@ -35,8 +35,8 @@ Result<> commitStaged(const Context& context, const GitFolder& worktree, std::st
   return {};
 }
 
-// Agents and the commands of a project look at earlier versions and stay there. What they have committed meanwhile is
-// the run's work where it goes on from that, and else kept under a name of its own.
+// Agents and build commands check out earlier versions and stay there. Commits made on such a detached HEAD join the
+// run's branch if they continue it, else they are kept under a reference of their own.
 Result<> returnToBranch(const Context& context, const RunRecord& run) {
   const fs::path worktree = run.folder();
   const auto branch = "refs/heads/" + run.branch;
@@ -46,20 +46,20 @@ Result<> returnToBranch(const Context& context, const RunRecord& run) {
   std::vector<std::string> checkout{"checkout", "--quiet", "--no-recurse-submodules", "--no-overwrite-ignore",
                                     run.branch, "--"};
   if (goesOn) checkout.insert(checkout.end() - 2, "-B");
-  auto done = gitAnswer(untilDone(context), worktree, std::move(checkout));
+  auto done = gitAnswer(uninterrupted(context), worktree, std::move(checkout));
   if (!done) return fail(unfinished, "the worktree has left branch {}: {}", run.branch, done.error().text());
   return {};
 }
 
-// Whether the agent has begun it on the run's branch. The user, who works there, too, may have gone back to another.
+// Whether the agent has created the branch from the run's one. Else the user, who works in this checkout, too, has
+// switched to another of theirs.
 bool isNewBranchOf(const Config& config, const Context& context, const RunRecord& run, const std::string& branch) {
   auto before = readReferences(referenceNoteOf(config, run.id)).branches;
   if (before.empty() || before.contains(branch) || isProtectedBranch(branch)) return false;
   return isAncestor(context, run.workspace, "refs/heads/" + run.branch, "refs/heads/" + branch);
 }
 
-// Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
-// release from, or none.
+// Follows the agent to a branch that it has checked out. Fails when that is its base or a protected one, or none.
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run, const Head& head) {
   auto record = run.record();
   const fs::path folder = record.folder();
@@ -74,17 +74,14 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
   if (current == record.baseBranch || isProtectedBranch(current)) {
     return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(current));
   }
-  run.update([&](RunRecord& run) {
-    run.branch = current;
-    run.branchStart.clear();
-  });
-  auto saved = persistRunManifest(*bridge.config(), run.record());
-  if (saved) return {};
+  record.branch = current;
+  record.branchStart.clear();
+  TRY_IN("persist reconciled code-agent branch", persistRunManifest(*bridge.config(), record));
   run.update([&](RunRecord& run) {
     run.branch = record.branch;
-    run.branchStart = record.branchStart;
+    run.branchStart.clear();
   });
-  return fail(saved.error().in("persist reconciled code-agent branch"));
+  return {};
 }
 
 Failure mergeUnderWay(const fs::path& folder) {
@@ -92,7 +89,7 @@ Failure mergeUnderWay(const fs::path& folder) {
               folder.string());
 }
 
-// The agent has worked there alone, so all that is there is its work.
+// Only the agent has worked there, so everything is committed.
 Result<bool> commitInWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   const auto record = run.record();
   const fs::path worktree = record.folder();
@@ -112,7 +109,7 @@ Result<bool> commitInWorktree(Bridge& bridge, const Context& context, AgentRun& 
   return true;
 }
 
-// The user works there, too: their branch, their merges and what was there before the run stay as they are.
+// The user works there, too: their branch, merges and earlier files stay as they are.
 Result<bool> commitInCheckout(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   const auto checkout = checkoutOf(context, run.record().folder());
   const auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, checkout));
@@ -126,8 +123,8 @@ Result<bool> commitInCheckout(Bridge& bridge, const Context& context, AgentRun& 
   return true;
 }
 
-// What nobody has committed in a submodule, as `git status -z` lists it. The settings there may be an agent's, and name
-// programs: so git looks at its files and commits by a repository that has none.
+// Uncommitted changes of a submodule, as `git status -z` lists them. An agent may have written programs into its
+// settings, so git reads the files and commits by way of a temporary repository without any.
 std::string uncommittedIn(const Config& config, const Context& context, const fs::path& module) {
   constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
   auto place = makeToolFolder(config);
@@ -149,7 +146,7 @@ std::string uncommittedIn(const Config& config, const Context& context, const fs
       .output;
 }
 
-// The same of all submodules, a file a line. In the user's checkout, what was there before the run is the user's.
+// The same for all submodules, one file a line. In the user's checkout, only changes since the run began.
 std::string leftInSubmodules(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path folder = run.folder();
   const bool isOwn = isOwnWorktree(config, folder);
@@ -167,8 +164,8 @@ std::string leftInSubmodules(const Config& config, const Context& context, const
   return left;
 }
 
-Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
-                     const std::string& before) {
+Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
+                       const std::string& before) {
   auto record = run.record();
   const fs::path folder = record.folder();
   TRY(checkWorktree(*bridge.config(), context, record));
@@ -215,7 +212,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before) {
-  auto told = tellChanges(bridge, context, run, emit, before);
+  auto told = reportChanges(bridge, context, run, emit, before);
   keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
   return told;
 }

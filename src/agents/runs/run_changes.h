@@ -7,30 +7,30 @@
 #include "agents/worktrees/staging.h"
 #include "bridge/bridge.h"
 
-// What a run has changed: it is committed on the run's branch and told.
+// Commits what a run has changed, and reports it.
 namespace pelora::agents {
 
-// Takes what is said about the changes, for whoever follows the run.
+// Gets the report as text, for whoever follows the run.
 using Emit = std::function<void(std::string_view text)>;
 
-// Between what the agent has said and what is told after it. Only from containers come whole lines.
+// Separates the agent's own text from what follows. In containers it ends with a line break.
 inline std::string_view gapAfterAgent(const RunRecord& run) { return run.isInContainer() ? "\n" : "\n\n"; }
 
-// Commits all that the agent has left. A branch that it has begun and checked out is the run's own from then on.
-// Nothing to commit is no error. False while the branch is being rebased: whoever goes on with that commits, too. Fails
-// with `unfinished` where the agent has left something that it can bring to an end itself, such as conflicts.
+// Commits all that the agent has left; nothing to commit is no error. If it has switched to a new branch, that becomes
+// the run's. Returns false while the branch is being rebased: the next turn commits then. Fails with `unfinished` when
+// the agent can mend the cause itself, such as conflicts.
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
-// Records what the branch changes since it left its base, and tells it. What has gone meanwhile of the user's own
-// branches and stashes is kept and told, too. After a failure, `before` is where the branch stood: one that is still
-// there has nothing to tell.
+// Notes in the record which files the branch changes, and reports them, together with lost branches and stashes of the
+// user (keepLostReferences). `before` is given after a failed turn: the branch's commit before it. If that is still the
+// same, there is nothing to report.
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before = {});
 
-// For all this. Git waits for ever at a pipe that an agent has left in the place of a ".gitignore".
+// A limit for all this. Git waits for ever when an agent has left a pipe in the place of a ".gitignore".
 inline constexpr Duration collectingTime = 10min;
 
-// Both, at the end of a turn, under "code-agent: <task>". When the commit fails, the rest is told all the same.
+// Both, at the end of a turn, with the message "code-agent: <task>". Reports also when the commit fails.
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before = {});
 

@@ -16,8 +16,8 @@ RunEnding endingOf(const RunWork& work) {
   }
 }
 
-// Whether the next process knows of the end, too. Questions have no manifest, nor has a run that never got a folder.
-// One whose container is still there stays as it was, so that the next process collects its work.
+// Writes the manifest, so that the next process knows the end, too. Questions have none, nor has a run without a
+// folder. A run whose container is still there stays "running" in it: the next process collects its work.
 Result<> save(Bridge& bridge, const RunRecord& run) {
   TRY(checkContainer(run));
   if (run.isAsk() || run.worktreeDir.empty()) return {};
@@ -28,7 +28,7 @@ Result<> save(Bridge& bridge, const RunRecord& run) {
   return saved;
 }
 
-// What another run needs that goes on with the same model. The keys have served.
+// Without the keys, for a later run that goes on with the same model.
 RunInputs choicesOf(const RunInputs& inputs) {
   auto access = inputs.access;
   access.openRouterSealedKey.clear();

@@ -10,7 +10,7 @@
 
 namespace pelora::agents {
 
-// How a run ends, and what is told of it.
+// How a run ends, and what its followers are told.
 struct RunEnding {
   std::string_view state;  // "done", "error" or "stopped"
   std::optional<Error> error = {};
@@ -19,19 +19,18 @@ struct RunEnding {
   bool hasAnswer = true;                             // what the agent has said is kept in the conversation
 };
 
-// That of a run that couldn't do its work.
+// The ending of a run that failed.
 RunEnding failedRun(Error error);
 
-// Tells text to those who follow the run, here or elsewhere.
+// Passes text on to those who follow the run, here or elsewhere.
 Emit emitterOf(std::shared_ptr<Generation> generation, std::shared_ptr<const RunInputs> inputs);
 
-// Has the work of a run done that has begun, and ends the run, whatever becomes of that: one that throws has failed.
-// From the first of these steps to the last, the run's `lifecycle` is held, so that others see it running or wholly
-// ended:
-//  1. The record tells the end, and the manifest, by which the next process knows it.
-//  2. Those who follow the run hear its last words, its error and its last event.
-//  3. The agent's answer is kept in the conversation, and the stream ends.
-//  4. Keys and sign-ins go. Only builds keep what is sealed, to go on with it.
+// Runs `work` and ends the run, also when that throws. The run's `lifecycle` is held from the first of these steps to
+// the last, so that others see it either running or completely ended:
+//  1. The record gets its final state, and so does the manifest, for the next process.
+//  2. The run's followers get its last words, its error and its last event.
+//  3. The agent's answer is stored in the conversation, and the stream ends.
+//  4. Keys and sign-ins are dropped. Only builds keep the sealed ones, to be resumed.
 //  5. `onFinished` of its inputs is called.
 using RunWork = std::function<RunEnding()>;
 void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::shared_ptr<Generation>& generation,

@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t largestManifest = 64 << 20;  // reports of builds are long
 constexpr auto timeInSight = 14 * 24h;
 
-// A run's record as the next process needs it.
+// What the next process needs to know of a run.
 struct Manifest {
   RunRecord run;
 
@@ -32,8 +32,8 @@ constexpr std::string_view manifestEnd = ".json";
 
 fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += manifestEnd; }
 
-// What is known of the run in that worktree, with "stopped" instead of "running". None without a manifest, nor without
-// the worktree, unless it belonged to a conversation: the next turn makes that again.
+// The run of a worktree, "stopped" if it was "running". None without a manifest. Without the worktree only for
+// conversations, whose next turn makes it again.
 std::optional<RunRecord> readManifest(const fs::path& worktree) {
   auto text = files::read(manifestOf(worktree), largestManifest);
   auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
@@ -100,7 +100,7 @@ void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
     if (!run) continue;
     if (run->account == Account()) run->account = accountOf(config);  // earlier versions didn't note it
     runs.skipNumber(runIDNumber(run->id));
-    // An id that a folder bears itself is taken from no other one's manifest.
+    // A folder's own name counts more than an id in the manifest of another one.
     if (run->id == name || !runs.get(run->id)) runs.put(std::make_shared<AgentRun>(std::move(*run)));
   }
 }

@@ -18,14 +18,14 @@ constexpr std::initializer_list<const char*> withoutLockFiles = {
     ":(top,exclude)*go.sum",
 };
 
-// The user may have git show changes in other forms.
+// The user's settings may change how git shows patches.
 std::vector<std::string> diffWith(std::initializer_list<std::string> options) {
   std::vector<std::string> arguments{"diff", "--no-color", "--src-prefix=a/", "--dst-prefix=b/"};
   arguments.insert(arguments.end(), options);
   return arguments;
 }
 
-// The same changes without any text, whatever the project's attributes say of its files.
+// The same patch with all files as binary ones, whatever the project's attributes say.
 Finished diffOfBinaries(const Config& config, const Context& context, const fs::path& worktree,
                         std::vector<std::string> arguments) {
   auto folder = makeToolFolder(config);
@@ -38,7 +38,7 @@ Finished diffOfBinaries(const Config& config, const Context& context, const fs::
                 {{"GIT_DIR", *own}, {"GIT_WORK_TREE", place}, {"GIT_INDEX_FILE", place / "index"}});
 }
 
-// Takes those files from the other patch that aren't in UTF-8.
+// Takes files that aren't in UTF-8 from the binary patch.
 std::string withoutOtherEncodings(const std::string& patch, const std::string& binary) {
   constexpr std::string_view next = "\ndiff --git ";
   const auto texts = text::split(patch, next), others = text::split(binary, next);
@@ -61,7 +61,7 @@ Result<std::string> patchOf(const Config& config, const Context& context, const 
   if (use == PatchFor::reading) return std::move(diff.output);
   if (diff.cut) return patchOf(config, context, run, PatchFor::reading);
   if (text::isValid(diff.output)) return std::move(diff.output);
-  // It travels as JSON, which can't carry other letters. Git applies those of binary files, whatever they are.
+  // The patch is sent as JSON, which holds UTF-8 only. As a binary patch, files in other encodings can be applied, too.
   auto binary = diffOfBinaries(config, context, folder, std::move(arguments));
   if (!binary.succeeded()) return fail("{}", gitWords(binary));
   return withoutOtherEncodings(diff.output, binary.output);
@@ -74,7 +74,7 @@ Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, 
   arguments.insert(arguments.end(), withoutLockFiles.begin(), withoutLockFiles.end());
   auto diff = gitRun(context, repository, std::move(arguments));
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  // Of many files the first ones: the list is not to push out what is judged.
+  // Of many files only the first are listed, so that the list doesn't push out the patch.
   auto files = TRY(answerOf(gitRun(context, repository, diffWith({"--stat=120,100,60", changes, "--"}))));
   return files.empty() ? std::string() : fmt::format("{}\n{}\n", legible(diff.output), files);
 }

@@ -5,13 +5,13 @@
 
 namespace pelora::agents {
 
-// What a run's branch changes since it left its base, as a patch that looks the same for every user. Who only reads it
-// has no use for the content of binary files; git needs that to apply them.
+// The changes of a run's branch since it left its base, as a patch that is independent of the user's settings. The
+// content of binary files is in it only for `applying`.
 enum class PatchFor { reading, applying };
 Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use);
 
-// The same of one commit for models, which judge the last lines of it: lock files are left out, and the changed files
-// are listed at the end. The user's repository tells, so that nothing in a worktree has a say in it.
+// The same of one commit, for models. Lock files are left out. The list of changed files comes last, as models get the
+// end of a long patch. It is read in the user's repository, where the worktree's attributes don't count.
 Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, const std::string& commit);
 
 }  // namespace pelora::agents

@@ -16,8 +16,8 @@ namespace pelora::agents {
 
 namespace {
 
-// All branches on which agents have worked are noted in the repository's settings. That outlives them: once such a
-// branch is deleted here, its remote still has it.
+// A setting of the repository lists all branches on which agents have worked. It outlives the branch, which may still
+// be at origin.
 constexpr auto agentsBranches = "pelora.agentbranch";
 
 void noteAgentsBranch(const Context& context, const RunRecord& run) {
@@ -26,7 +26,7 @@ void noteAgentsBranch(const Context& context, const RunRecord& run) {
                        {"--fixed-value", "--replace-all", agentsBranches, run.branch, run.branch}));
 }
 
-// Whether what a branch begins with may be an agent's word. Of a commit or a tag that can't be told.
+// Whether an agent may have written what is on the branch. True for a commit or tag, of which that isn't known.
 bool mayBeOfAgent(const Context& context, const fs::path& repository, const std::string& base) {
   constexpr std::string_view remote = "origin/";
   auto name = base.starts_with(remote) ? base.substr(remote.size()) : base;
@@ -34,116 +34,117 @@ bool mayBeOfAgent(const Context& context, const fs::path& repository, const std:
          !resolveStartPoint(context, repository, name);
 }
 
-// What builds need in a worktree beside its files.
+// The packages for a worktree.
 struct Packages {
   PackageFolders users;  // those that the checkout has
   bool areOld = false;  // the branch asks for others
 };
 
-// `start` is what the worktree begins with. In a container the agent installs what it needs.
+// `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
 Packages packagesFor(const Context& context, const RunRecord& run, const std::string& start) {
   if (run.isInContainer() || worksInCheckout(run)) return {};
   return {ignoredDepsOf(context, run.workspace), dependencyManifestsDifferFromBase(context, run.workspace, start)};
 }
 
-Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
-  // An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what
-  // it needs, by the rules that it works under. A build has the project's commands run in any case.
+Result<> installDependencies(const Context& context, const RunRecord& run, const ReportProgress& report) {
+  // Installing runs scripts of the branch. Where an agent may have written them, the next agent installs what it needs,
+  // within its own permissions. A build runs the project's commands anyway.
   bool isOfAgent =
       mayBeOfAgent(context, run.workspace, run.branch) || mayBeOfAgent(context, run.workspace, run.baseBranch);
   if (!run.isBuild() && isOfAgent) {
-    tell("An agent may have worked on this branch, so its packages aren't installed beforehand");
+    report("An agent may have worked on this branch, so its packages aren't installed beforehand");
     return {};
   }
   auto command = installCommandFor(context, run.workspace, run.worktreeDir);
   if (command.line.empty()) return {};
-  tell("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
+  report("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
   auto installed = runShellCommand(context, command.folder, command.line);
   if (installed.ok) return {};
   return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }
 
 Result<> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
-                       const TellProgress& tell) {
+                       const ReportProgress& report) {
   auto missing = copyIgnoredDeps(context, packages.users, run.worktreeDir);
   if (context.ended()) return fail(context.cause());
   if (!missing.empty()) {
     std::vector<std::string> names(missing.begin(), missing.end());
-    tell(fmt::format("The disk is nearly full, so there are no packages in the worktree: {} wasn't copied",
-                     text::join(names, ", ")));
+    report(fmt::format("The disk is nearly full, so there are no packages in the worktree: {} wasn't copied",
+                       text::join(names, ", ")));
   }
-  return packages.areOld ? installDependencies(context, run, tell) : Result<>();
+  return packages.areOld ? installDependencies(context, run, report) : Result<>();
 }
 
-// The worktree has gone since the run's last turn. Its branch stays as it is.
-Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
+// The worktree was deleted after the run's last turn. Its branch is still there.
+Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const ReportProgress& report) {
   TRY(validateWorkspace(run.workspace));
-  tell(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
+  report(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
   const fs::path worktree = run.worktreeDir;
   if (TRY(reviveWorktree(bridge, context, run, worktree))) return {};
   if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree);
   return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
 }
 
-Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
+Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const ReportProgress& report) {
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (!isOwn) TRY(validateWorkspace(run.worktreeDir));
   noteReferences(*bridge.config(), context, run);
   if (isOwn && !isWorktree(context, run, run.worktreeDir)) {
-    TRY(restoreWorktree(bridge, context, run, tell));
+    TRY(restoreWorktree(bridge, context, run, report));
   } else {
-    tell(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
-                       : fmt::format("Continuing isolated worktree on branch {}", run.branch));
+    report(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
+                         : fmt::format("Continuing isolated worktree on branch {}", run.branch));
   }
   if (!isOwn) return {};
-  return bringPackages(context, run, packagesFor(context, run, run.branch), tell);  // they go with each end
+  return bringPackages(context, run, packagesFor(context, run, run.branch), report);  // removed after each turn
 }
 
-// How many files the user has changed, or added, since their last commit.
+// The number of files that the user has changed or added since their last commit.
 std::ptrdiff_t changesOfTheUser(const Context& context, const fs::path& workspace) {
   auto changes = uncommittedChanges(context, workspace).value_or("");
   return changes.empty() ? 0 : 1 + std::count(changes.begin(), changes.end(), '\n');
 }
 
-Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const TellProgress& tell) {
+Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const ReportProgress& report) {
   auto run = agentRun.record();
   bool isThread = isThreadTurn(run);
-  tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
-                : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
-  catchUp(context, run);
+  report(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
+                  : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
+  fastForward(context, run);
   const bool isKnown = TRY(hasBranch(context, run)), goesOn = isKnown && !isThread;
-  if (goesOn) tell(fmt::format("Going on from the commits that branch {} has", run.branch));
-  const bool isNew = !isThread || (!isKnown && !worksInCheckout(run));  // the worktree
-  // All of these take their time in a large repository.
+  if (goesOn) report(fmt::format("Going on from the commits that branch {} has", run.branch));
+  const bool getsWorktree = !isThread || (!isKnown && !worksInCheckout(run));
+  // The following steps are slow in large repositories, so they run at the same time.
   Packages packages;
-  std::ptrdiff_t missing = 0;
+  std::ptrdiff_t uncommitted = 0;
   Tasks beside(context);
   TRY(beside.start("packages", [&](const Context& own) {
-    auto start = goesOn ? "refs/heads/" + run.branch : beginningOf(own, run).value_or(baseOf(own, run.workspace, run));
+    auto start = goesOn ? "refs/heads/" + run.branch : startPointOf(own, run).value_or(baseOf(own, run.workspace, run));
     packages = packagesFor(own, run, start);
   }));
-  auto count = [&](const Context& own) { missing = changesOfTheUser(own, run.workspace); };
-  if (isNew) TRY(beside.start("uncommitted changes", count));
+  auto count = [&](const Context& own) { uncommitted = changesOfTheUser(own, run.workspace); };
+  if (getsWorktree) TRY(beside.start("uncommitted changes", count));
   run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   if (!beside.finish(context)) return fail(context.cause());
-  if (missing > 0) {
-    tell(fmt::format("Your uncommitted changes ({} file{}) aren't in it", missing, missing == 1 ? "" : "s"));
+  if (uncommitted > 0) {
+    report(fmt::format("Your uncommitted changes ({} file{}) aren't in it", uncommitted, uncommitted == 1 ? "" : "s"));
   }
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (isOwn && fileExists(fs::path(run.worktreeDir) / ".gitmodules")) {
-    tell("Submodules aren't checked out in the worktree");
+    report("Submodules aren't checked out in the worktree");
   }
-  return bringPackages(context, run, packages, tell);
+  return bringPackages(context, run, packages, report);
 }
 
 }  // namespace
 
-Result<> copyPackages(const Context& context, const RunRecord& run, const TellProgress& tell) {
-  return worksInCheckout(run) ? Result<>() : bringPackages(context, run, {ignoredDepsOf(context, run.workspace)}, tell);
+Result<> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
+  return worksInCheckout(run) ? Result<>()
+                              : bringPackages(context, run, {ignoredDepsOf(context, run.workspace)}, report);
 }
 
-Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const TellProgress& tell) {
+Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   TRY(findBaseBranch(context, run));
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);
@@ -152,11 +153,11 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   if (isProtectedBranch(record.branch)) {
     return fail("refusing to operate on protected branch {}", text::quote(record.branch));
   }
-  TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, tell)
-                                 : continueWorktree(bridge, context, record, tell));
+  TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, report)
+                                 : continueWorktree(bridge, context, record, report));
   auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
   run.update([&](RunRecord& run) { run.branchStart = start; });
-  if (!record.isAsk()) noteAgentsBranch(context, record);
+  noteAgentsBranch(context, record);
   orLog(run.id, persistRunManifest(*bridge.config(), run.record()));  // it can do without until it ends
   return {};
 }

@@ -8,20 +8,19 @@
 
 namespace pelora::agents {
 
-// Takes each step of the preparation in words, for whoever follows the run.
-using TellProgress = std::function<void(const std::string& step)>;
+// Gets each step in words, for whoever follows the run.
+using ReportProgress = std::function<void(const std::string& step)>;
 
-// Makes the run ready for an agent that is to change something, and notes all in its record: the branch on which it is
-// based, the folder in which its agent works with the run's branch there, and dependencies in it that fit the branch.
-// A run that has its folder goes on in it. One that has vanished is made again on the run's branch, and no commit is
-// lost; without that branch, too, this fails.
-Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const TellProgress& tell);
+// Prepares a run whose agent is to change something: finds its base branch, makes its worktree or goes on in the one
+// that it has, and brings packages that fit the branch. All is noted in the run's record. A worktree that has vanished
+// is made again without loss of commits; this fails if its branch has gone, too.
+Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);
 
-// Gives the run's worktree copies of the packages that the user's checkout has and it lacks.
-Result<> copyPackages(const Context& context, const RunRecord& run, const TellProgress& tell);
+// Copies those packages of the user's checkout into the run's worktree that it lacks.
+Result<> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report);
 
-// Only the first of these, with the commit at which that branch stands. Without a base branch it is the one that is
-// checked out in the user's repository.
+// Notes the base branch in the record, and the commit where it stands. By default it is the branch that is checked out
+// in the user's repository.
 Result<> findBaseBranch(const Context& context, AgentRun& run);
 
 }  // namespace pelora::agents

@@ -12,14 +12,14 @@ namespace pelora::agents {
 
 namespace {
 
-// The same for all names of a checkout and all folders in it: a project may be a part of a repository.
+// The path of the checkout that the folder belongs to: the same for each folder of a repository, and behind links.
 std::string checkoutWith(const fs::path& folder) {
   std::error_code unreadable;
   auto top = fs::weakly_canonical(checkoutOf(Context().within(1min), folder), unreadable);
   return text::lower((top / "").lexically_normal().string());
 }
 
-// Whether both work in one folder, once they have it.
+// Whether both work in the same folder, or will once it is made.
 bool shareFolder(const RunRecord& a, const RunRecord& b) {
   if (!a.worktreeDir.empty() && a.worktreeDir == b.worktreeDir) return true;
   return a.checkout == b.checkout && (!a.checkout.empty() || isSameThread(a, b));

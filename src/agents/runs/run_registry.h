@@ -11,24 +11,24 @@ namespace pelora::agents {
 // All runs that this process knows, whoever started them. Any thread may call.
 class RunRegistry {
  public:
-  // For a new run: "run-7" is the id of the seventh. No number comes twice.
+  // The number of a new run, whose id is "run-7". No number is given twice.
   std::uint64_t nextNumber();
-  // One that an earlier process has given, as folders on the disk show.
+  // Numbers up to this one are taken, as folders of earlier processes show.
   void skipNumber(std::uint64_t number);
-  // Leaves the last number there as the name of a file, "run-7.number". Not every run leaves anything else on the disk,
-  // but pages still show it. To be told before the first run.
+  // Has the last number noted in that folder, as the name of a file: "run-7.number". Not every run leaves anything else
+  // on the disk, but pages still show it. To be called before the first run.
   void noteNumbersIn(fs::path folder) { notes_ = std::move(folder); }
 
   void put(std::shared_ptr<AgentRun> run);
 
-  // For a run that begins. False, and nothing is stored, when it wants to work in the user's checkout and another one
-  // does already. One that is stopping is no obstacle: whoever comes next waits for it.
+  // Adds a run that begins. Returns false, and adds nothing, if it needs a user's checkout in which another run works.
+  // One that is stopping doesn't count: the new run waits for it.
   bool putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run);
 
-  // Whether a run works in the user's own checkout there, or in any folder of it.
+  // Whether a run works in the user's checkout to which the folder belongs.
   bool isCheckoutBusy(const fs::path& folder) const;
 
-  // The other runs that work in the same folder as this one, have worked there or are about to.
+  // Other runs in the same folder as this one, be they over, running or about to begin.
   std::vector<std::shared_ptr<AgentRun>> sharingFolder(const RunRecord& run) const;
   bool isFolderBusy(const RunRecord& run) const;  // whether one of them is at it
 
@@ -48,8 +48,8 @@ class RunRegistry {
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
 
-// The run of `account` that a request names: {"RunID": "run-7"}, for who wants to change its worktree. Null when the
-// request has been refused.
+// Finds the run of `account` that a request names, {"RunID": "run-7"}, to change its worktree. Null when the request
+// has been refused.
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,
                                            const Account& account);
 

@@ -20,7 +20,7 @@ constexpr std::size_t mostImages = 10;
 
 void trim(std::string& text) { text = text::trim(text); }
 
-// In the order in which clients expect to hear of them.
+// Clients expect the first of several errors in this order.
 Result<> check(const RunRequest& request) {
   const auto& cli = request.access.cli;
   if (request.task.empty()) return fail("task is required");
@@ -44,12 +44,12 @@ Result<> check(const RunRequest& request) {
   return {};
 }
 
-// The user may have renamed its folder since.
+// Also true after the user has renamed the project's folder.
 bool isOfProject(const RunRecord& earlier, const std::string& workspace) {
   return earlier.workspace == workspace || !dirExists(earlier.workspace);
 }
 
-// The branch on which the request's thread has worked last; empty when it is new or none.
+// The branch of the thread's last turn; empty for a new thread, or none.
 std::string threadBranch(const RunRegistry& runs, const RunRequest& request, const Account& account) {
   RunRecord turn{.workspace = request.workspace,
                  .location = request.location,
@@ -71,12 +71,13 @@ Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request
   for (const auto& name : {branch, request.baseBranch}) {
     if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
   }
-  // Git would put such a one below the others: "refs/heads/refs/heads/main".
+  // Git would make "refs/heads/refs/heads/main" of it.
   if (branch.starts_with("refs/")) return fail("not the name of a branch: {}", branch);
   return branch;
 }
 
-// A thread's later turns are compared with what the first one began on: by then the checkout is on the thread's branch.
+// Later turns of a thread are compared with the base of its first one: by then, the checkout is on the thread's own
+// branch.
 void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
   if (!isThreadTurn(run)) return;
   for (const auto& earlier : runs.list()) {
@@ -90,8 +91,8 @@ void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
   }
 }
 
-// An earlier run may have left the checkout on its branch, whose work is yet to be reviewed: others don't build on it
-// unless they are told to.
+// If an earlier run has left the checkout on its own branch, which is yet to be reviewed, the new one starts from that
+// run's base.
 void takeBaseOfLeftBranch(const Context& context, const RunRegistry& runs, RunRecord& run) {
   if (!run.baseBranch.empty()) return;
   auto current = gitCurrentBranch(context, run.workspace).value_or("");
@@ -140,8 +141,8 @@ Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAcc
   return checkModel(access);
 }
 
-// OpenCode needs no key for a model of this machine, or with its own sign-in, for which the model is named as its
-// program takes it.
+// After a restart only the record is left. OpenCode without a stored key works with a local model, or with its own
+// sign-in, for which both names of the model are the same.
 ModelAccess accessOf(const AgentRun& agentRun) {
   if (auto inputs = agentRun.inputs(); !inputs->access.cli.empty()) return inputs->access;
   const auto run = agentRun.record();

@@ -5,7 +5,7 @@
 
 namespace pelora::agents {
 
-// What a client sends to have an agent work on a repository.
+// The request to have an agent work on a repository.
 struct RunRequest {
   ModelAccess access;
   std::string workspace, task, baseBranch, branch, mode, location, posture, runtimeSessionID, runtimeSegmentID,
@@ -32,24 +32,24 @@ struct RunRequest {
   bool isAsk() const;  // for an answer alone: nothing may be changed
 };
 
-// How many runs work in containers, and how many may do so at once.
+// Runs in containers: those at work, and the most that may be.
 long activeSandboxRuns(const RunRegistry& runs);
 long mostRunsInContainers(const Config& config);
 
 inline constexpr ErrorKind tooManyRuns{"too many runs"};
 
-// What a run needs before it begins or goes on. The errors are for the user.
+// Checks before a run begins or is resumed. The errors are for the user.
 Result<> checkModel(const ModelAccess& access);  // opencode has to be told one
-// In a container, which a personal sign-in never enters. With `tooManyRuns` it may be asked for again.
+// For runs in containers, which get no personal sign-in. After `tooManyRuns` the client may try again.
 Result<> checkContainers(const Config& config, const RunRegistry& runs, const ModelAccess& access);
-// On this machine: the agent's program.
+// For runs on this machine: whether the agent's program is installed.
 Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access);
 
-// By what a run that goes on reaches its model: as it began, but after a restart without what was sealed.
+// The model access of a run that is resumed. After a restart, sealed keys are missing.
 ModelAccess accessOf(const AgentRun& run);
 
-// The run that is asked for, with a number and what opens the way to its model. The errors are for the user; with
-// `tooManyRuns` it may be asked for again.
+// Makes the run that is asked for, with its number and credentials. The errors are for the user; after `tooManyRuns`
+// the client may try again.
 Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,
                                          RunRequest request);
 

@@ -11,10 +11,10 @@
 
 namespace pelora::agents {
 
-Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns) {
-  auto way = std::find_if(turns.begin(), turns.end(), [&](const AgentTurn* turn) { return turn->takes(run); });
-  if (way == turns.end()) return fail("nothing here can run {}", run.cli);
-  return *way;
+Result<AgentTurn*> findTurn(const RunRecord& run, const AgentTurns& turns) {
+  auto turn = std::find_if(turns.begin(), turns.end(), [&](const AgentTurn* turn) { return turn->takes(run); });
+  if (turn == turns.end()) return fail("nothing here can run {}", run.cli);
+  return *turn;
 }
 
 std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run) {
@@ -27,8 +27,8 @@ RunEnding RunWorker::work() {
   auto before = worked && !isAsk() ? commitOf(context_, folder, "HEAD").value_or("") : "";
   if (worked) worked = takeTurn();
   Result<> collected;
-  // Also of an agent that was stopped or has failed: its work belongs on the branch. One that still works in a
-  // container could lead git out of its folder meanwhile, by links: the next process collects what it has left.
+  // Work of an agent that was stopped or has failed is committed, too. An agent that is still at work in a container
+  // could mislead git by links: its work is collected by the next process.
   const auto after = run_->record();
   if (turnBegun_ && !isAsk() && !after.containerLeft) {
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
@@ -36,31 +36,31 @@ RunEnding RunWorker::work() {
     keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));
   }
   auto ending = endingOf(worked, collected);
-  // Those who follow a container see text only.
+  // Events aren't shown for containers, only text.
   bool isToldSo = after.isInContainer() && !ending.error;
   if (isToldSo) ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
   return ending;
 }
 
 Result<> RunWorker::prepare() {
-  TRY(TRY(wayOf(run_->record(), turns_))->check(run_->record()));
-  auto tellStep = [this](const std::string& step) { tell(step); };
+  TRY(TRY(findTurn(run_->record(), turns_))->check(run_->record()));
+  auto reportStep = [this](const std::string& step) { report(step); };
   if (!isAsk()) {
     run_->update([](RunRecord& run) { run.mode = "simple"; });
-    return prepareRun(bridge_, context_, *run_, tellStep);
+    return prepareRun(bridge_, context_, *run_, reportStep);
   }
   TRY(findBaseBranch(context_, *run_));
   auto run = run_->record();
-  tell(fmt::format("Asking {} in read-only mode", run.cli));
+  report(fmt::format("Asking {} in read-only mode", run.cli));
   if (!isThreadTurn(run)) return {};
   run.worktreeDir = TRY(setupThreadWorkspace(bridge_, context_, run));
   run_->update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
-  return copyPackages(context_, run, tellStep);
+  return copyPackages(context_, run, reportStep);
 }
 
 Result<> RunWorker::takeTurn() {
   auto run = run_->record();
-  auto* way = TRY(wayOf(run, turns_));
+  auto* turn = TRY(findTurn(run, turns_));
   std::optional<TemporaryFolder> folder;
   TurnTask task{.run = run,
                 .inputs = inputs_,
@@ -75,11 +75,11 @@ Result<> RunWorker::takeTurn() {
     folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), inputs_->images));
   }
-  if (!isAsk() && !run.isInContainer()) tell(fmt::format("Running {} on the task", run.cli));
+  if (!isAsk() && !run.isInContainer()) report(fmt::format("Running {} on the task", run.cli));
   turnBegun_ = true;
   Result<> done;
   try {
-    done = way->run(context_, task);
+    done = turn->run(context_, task);
   } catch (...) {
     done = fail(errorOf(std::current_exception()));  // what the agent has done is committed all the same
   }
@@ -110,7 +110,7 @@ RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected)
           .hasAnswer = false};
 }
 
-void RunWorker::tell(const std::string& progress) {
+void RunWorker::report(const std::string& progress) {
   run_->record().isInContainer() ? emit_(progress + "\n") : recordProgress(*generation_, progress);
 }
 

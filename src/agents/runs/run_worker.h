@@ -6,16 +6,17 @@
 
 namespace pelora::agents {
 
-// The ways to do a turn, in the order in which they are asked. They live as long as the daemon.
+// How a turn can be done: by an adapter, the agent's program, in a container. The first that takes the run does it.
+// They live as long as the daemon.
 using AgentTurns = std::vector<AgentTurn*>;
 
-// The first that takes the run. The error is for the user.
-Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns);
+// The error is for the user.
+Result<AgentTurn*> findTurn(const RunRecord& run, const AgentTurns& turns);
 
-// Has the run's record tell whether its container is still there (TurnTask::onContainerLeft).
+// For TurnTask::onContainerLeft: notes it in the run's record.
 std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run);
 
-// Does the work of a run: its workspace, the agent's turn, and the commit of what that has changed.
+// Does the work of a run: prepares its workspace, has the agent do its turn, and commits the changes.
 class RunWorker {
  public:
   // `context` is the run's, from AgentRun::begin().
@@ -37,7 +38,7 @@ class RunWorker {
   RunEnding endingOf(const Result<>& worked, const Result<>& collected) const;
 
   bool isAsk() const { return run_->record().isAsk(); }
-  void tell(const std::string& progress);
+  void report(const std::string& progress);
 
   Bridge& bridge_;
   const AgentTurns& turns_;

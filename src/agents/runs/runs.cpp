@@ -186,7 +186,7 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   http::writeJSON(reply, 200, json::object("patch", "", "error", patch.error().text()));
 }
 
-// Also a chat with an agent, which goes by the id of its conversation.
+// The id may also be that of a chat with an agent.
 void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
   auto named = http::readJSON<StopRequest>(request);
   if (!named) return http::writeError(reply, 400, "bad JSON: " + named.error().text());

@@ -9,35 +9,34 @@
 
 namespace pelora::agents {
 
-// The runs in which agents work on the user's repositories. They go on when the client leaves that has asked for them;
-// everybody can follow them, and look at what they leave on their branches. Any thread may call.
+// The runs in which agents work on the user's repositories. They outlive the request that began them, and any client
+// can follow them. Any thread may call.
 class Runs {
  public:
-  // Also knows the runs of earlier processes.
+  // Restores the runs of earlier processes.
   Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
        AgentTurns turns);
 
   Room room();
 
-  // Begins a run that has its workspace and branch. It ends with `life`, at the latest with the bridge. Fails with
-  // errors::exists when another agent works in the same checkout. In a worktree it waits for those that are at work.
+  // Starts a run, which ends with `life` or the bridge at the latest. Fails with errors::exists when another agent
+  // works in the same checkout. In a worktree it waits for those before it.
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run);
 
-  // The same with other work than an agent's one turn, also for a run that has ended and goes on; then the caller holds
-  // its `lifecycle`. The work ends soon after its context and tells how the run is to end, which carryOut() sees to.
-  // Its AI session, if it has one, begins with `first`.
+  // Starts a run that does other work than a single turn, or resumes one; then the caller holds its `lifecycle`. `work`
+  // returns soon after its context has ended. The run's AI session, if any, gets the events `first` first.
   using Work = std::function<RunEnding(const Context& context, const std::shared_ptr<Generation>& generation)>;
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
                  Work work);
 
-  // False when it isn't running. It ends soon after, with its changes committed.
+  // False when it isn't running. Its changes are still committed.
   bool stopCodeAgentRun(const Context& context, AgentRun& run);
 
-  // To be asked before anybody looks at the workspace of a run that has ended, while its `lifecycle` is free: what a
-  // killed bridge has left there is committed first, as it would be later on.
+  // To be called before the workspace of an ended run is read, without holding its `lifecycle`: commits what the agent
+  // had not committed when the bridge was killed.
   void collectLeftWork(const Context& context, AgentRun& run) { leftWork_.collect(context, run); }
 
-  // In whose name the agent of a running run asks.
+  // For questions of a running agent to the user.
   std::optional<Asker> whoAsks(std::string_view runID) const;
 
   RunRegistry& registry() { return registry_; }

@@ -10,10 +10,10 @@ namespace pelora::agents {
 
 namespace {
 
-// Has the container for as long as its input is open, which ends with this process in any case. Writes a line when the
-// container runs, else why it doesn't. Then it tries until the container is gone, as it is with an engine that fails
-// for a minute: that one has ended, or isn't installed any more. Once this process has ended it gives up after twenty
-// minutes: the next one goes on.
+// Starts the container and removes it when this script's input ends, which also happens when this process is killed.
+// Prints a line when the container runs, or else the error. If the removal fails, it is tried again until the container
+// is gone: the engine may be away for a minute, or for good. After the end of this process it gives up after twenty
+// minutes, as the next bridge removes what is left.
 constexpr auto caretaker = R"(
 trap '' PIPE
 engine=$1 name=$2
@@ -40,7 +40,7 @@ done
 )";
 constexpr Duration removalTime = 30s;
 
-// By which a bridge finds the containers that it has left, also after the machine has lost its power.
+// Labels by which a bridge finds containers of its earlier processes, even after a power cut.
 constexpr std::string_view ownerLabel = "pelora.bridge=", processLabel = "pelora.process=";
 
 const std::string& thisProcess() {
@@ -48,7 +48,7 @@ const std::string& thisProcess() {
   return name;
 }
 
-// A record of comma-separated values, as engines read it.
+// Engines read mounts as comma-separated values.
 std::string mountSpec(const Mount& mount) {
   std::string spec;
   auto add = [&](std::string field) {
@@ -84,7 +84,7 @@ std::vector<std::string> runArguments(const ContainerEngine& engine, const Conta
   for (const auto& mount : plan.mounts) words.insert(words.end(), {"--mount", mountSpec(mount)});
   words.insert(words.end(), {"-w", plan.folder});
   for (const auto& [name, value] : plan.variables) words.insert(words.end(), {"-e", fmt::format("{}={}", name, value)});
-  // Podman always has the name, and refuses to be told.
+  // Podman knows the name already, and rejects the option.
   if (engine.program != "podman") words.push_back(fmt::format("--add-host={}:host-gateway", hostName));
   words.insert(words.end(), {engine.image, "sleep", "infinity"});
   return words;
@@ -124,8 +124,7 @@ Result<> Container::begin(const Context& context, const Command& command) {
     (void)caretaker_->drain(context);
     return fail("{}", text::trim(trouble_.text()));
   }
-  // On Linux mounted files keep their owner, and nobody else could write there. Other systems show them as those of
-  // whoever looks.
+  // On Linux, only the owner can write to mounted files. Other systems show them as the container user's own.
   auto owner = run(context, this->command({{"sh", "-c", "[ -O . ] || stat -c %u:%g ."}}));
   TRY(owner.succeeded());
   user_ = text::trim(owner.output);
@@ -136,7 +135,7 @@ Command Container::command(const Task& task) const {
   Command command{.program = program_, .arguments = {"exec"}, .environment = Environment::ofThisProcess()};
   auto& words = command.arguments;
   if (task.hasInput) words.push_back("-i");
-  // That user has no home there. Codex refuses part of its set-up in the usual folder for temporary files.
+  // That user has no home folder there. Codex can't set itself up completely in "/tmp".
   if (!user_.empty()) words.insert(words.end(), {"--user", user_, "-e", "HOME=/var/tmp"});
   words.insert(words.end(), {"-w", folder_});
   for (const auto& [name, value] : task.variables) {

@@ -35,8 +35,8 @@ class Container {
                                                   const ContainerPlan& plan);
   ~Container();
 
-  // Runs `words` in the container. Ending this command doesn't end them: only stop() does. The values of its variables
-  // are seen by nobody else.
+  // A command that runs `words` in the container. Ending the command doesn't end them: only stop() does. Other users of
+  // this machine can't see the values of its variables.
   struct Task {
     std::vector<std::string> words;
     std::map<std::string, std::string> variables = {};
@@ -44,16 +44,15 @@ class Container {
   };
   Command command(const Task& task) const;
 
-  // The name under which its programs reach this machine, and the address that the name has there; empty when it isn't
-  // told.
+  // The name of this machine for programs in the container, and its address there; empty if that is unknown.
   const std::string& hostName() const { return hostName_; }
   std::string hostAddress(const Context& context) const;
 
-  // False once it has ended by itself, or by the engine's doing.
+  // False after it has ended by itself or was ended by the engine.
   bool isRunning(const Context& context) const;
 
-  // Ends all that runs in it and removes it. Fails when it may still be there, as with an engine that hangs: then it
-  // goes as soon as the engine does as it is told, and this can be asked again.
+  // Ends and removes the container. Fails when it may still be there, as with an engine that hangs. It is still removed
+  // as soon as possible, and this can be called again.
   Result<> stop(Duration patience);
 
  private:
@@ -67,8 +66,8 @@ class Container {
   std::unique_ptr<Child> caretaker_;
 };
 
-// Removes at once the containers that earlier processes of this bridge have left, also those on their way out. Fails
-// with `stillWorks` when one is still there, else when the engine doesn't tell.
+// Removes containers that earlier processes of this bridge have left. Fails with `stillWorks` when one is still there,
+// and with another error when the engine doesn't answer.
 Result<> removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner);
 
 }  // namespace pelora::agents

@@ -20,7 +20,7 @@ std::string versionIn(const std::string& words) {
   return RE2::PartialMatch(words, pattern, &version) ? version : words;
 }
 
-// The version of the engine itself, not only of its program.
+// The version of the running engine, not of its command line program.
 Result<std::string> askEngine(const Context& context, const std::string& program,
                               const std::vector<std::vector<std::string>>& questions) {
   std::string version;

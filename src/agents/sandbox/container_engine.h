@@ -9,7 +9,7 @@
 
 namespace pelora::agents {
 
-// The container engine of this machine, if one is there and running.
+// The container engine on this machine, if one is running.
 struct EngineInfo {
   bool available = false;
   std::string engine = "docker";  // or "podman"
@@ -24,16 +24,16 @@ struct EngineInfo {
 };
 EngineInfo detectEngine(const Context& context);
 
-// An engine's program, and the image of which sandboxes are made. Any thread may call.
+// An engine, and the image for sandboxes. Any thread may call.
 struct ContainerEngine {
   std::string program, image;
 
   bool hasImage(const Context& context) const;
 
-  // Downloads the image when it is missing, which takes minutes. `progress` gets what the engine says, by lines.
+  // Downloads the image if it is missing, which takes minutes. `progress` gets the engine's output by lines.
   Result<> ensureImage(const Context& context, const std::function<void(std::string_view line)>& progress = {}) const;
 
-  // Who works in a container of the image, and with which git.
+  // Starts a container, and returns its user and its version of git.
   Result<std::string> tryImage(const Context& context) const;
 };
 

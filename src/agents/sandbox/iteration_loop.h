@@ -7,7 +7,7 @@
 
 #include "base/context.h"
 
-// An agent is asked again and again to go on with a task, until it says that this is done.
+// Calls an agent again and again until it says that the task is done.
 namespace pelora::agents {
 
 struct LoopLimits {
@@ -15,7 +15,7 @@ struct LoopLimits {
   Duration idle = {};  // without any output; 10 min by default
 };
 
-// What an agent does in one iteration. Any thread may tell.
+// One call of the agent. Any thread may use it.
 class SandboxIteration {
  public:
   SandboxIteration(const Context& context, int number) : number(number), output_(context) {}
@@ -24,8 +24,8 @@ class SandboxIteration {
 
   void noteOutput() { output_.wake(); }  // of any kind
 
-  // Takes the agent's own text piece by piece, and returns it for people, without the marker by which the loop knows
-  // that the task is done. The beginning of what may become one is held back; rest() gives it at the end.
+  // Gets the agent's text piece by piece and returns it without the marker that says that the task is done. The last
+  // bytes are held back if they may be the beginning of a marker, until rest() is called.
   std::string withoutMarker(std::string_view piece);
   std::string rest() { return std::exchange(held_, {}); }
   bool isComplete() const { return complete_; }
@@ -37,14 +37,14 @@ class SandboxIteration {
   std::atomic<bool> complete_ = false;
 };
 
-// What is done in each iteration.
+// Does one iteration.
 using SandboxWork = std::function<Result<>(const Context& context, SandboxIteration& iteration)>;
 
-// Tells how many iterations it took. `emit` gets a line before each.
+// Returns the number of iterations. `emit` gets a line before each.
 Result<int> runLoop(const Context& context, LoopLimits limits, const SandboxWork& run,
                     const std::function<void(std::string_view text)>& emit);
 
-// What the agent is told in an iteration.
+// The agent's prompt for an iteration.
 std::string iterationPrompt(std::string_view task, int number);
 
 }  // namespace pelora::agents

@@ -9,7 +9,7 @@
 
 namespace pelora::agents {
 
-// Something that a sandbox needs.
+// One condition for sandboxes.
 struct SandboxCheck {
   std::string id, label;
   std::string status = "pass";  // or "warn", or "fail"
@@ -34,12 +34,11 @@ struct SandboxPreflight {
   }
 };
 
-// Whether sandboxes can work here, with their worktrees in `folder`. The credential is for others to check.
+// Checks whether sandboxes can work here, with their worktrees in `folder`. The caller checks the credential.
 SandboxPreflight preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
                            const fs::path& folder, SandboxCheck credential);
 
-// How far the engine's containers lock agents in. Starts one, which belongs to the bridge `owner`; none when that
-// fails.
+// Starts a container for the bridge `owner` to see how well it is isolated. None if that fails.
 std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEngine& engine, const std::string& owner);
 
 SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes);

@@ -10,11 +10,11 @@ namespace pelora::agents {
 
 namespace {
 
-// For one call of an agent.
+// The limits of one call.
 constexpr Duration grantTime = 12h;
 constexpr int grantRequests = 4096;
 
-// The name under which the gateway knows a service that isn't one of its own.
+// The gateway's name for a service that isn't one of its own.
 constexpr auto chosenService = "engine";
 
 // Codex takes its service from settings only.
@@ -87,7 +87,7 @@ Result<CLIInvocation> SandboxAgent::invocation(ModelGateway& gateway, const std:
   turn.prompt = instructions_.empty() ? std::move(prompt) : fmt::format("{}\n\n{}", instructions_, prompt);
   auto invocation = cliInvocation(turn);
   auto& variables = invocation.variables;
-  // Claude refuses to work unasked as the root of anything but a sandbox.
+  // As root, Claude works without asking only in a sandbox.
   variables.insert({{"IS_SANDBOX", "1"}, {"DISABLE_AUTOUPDATER", "1"}, {"OPENCODE_DISABLE_AUTOUPDATE", "1"}});
   if (turn.agent == "claude") {
     variables["ANTHROPIC_BASE_URL"] = baseURL;

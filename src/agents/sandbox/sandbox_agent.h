@@ -9,8 +9,8 @@
 
 namespace pelora::agents {
 
-// How the program of a run's agent is called in a container. It works with the model that the run has chosen, but gets
-// none of the user's keys: those stay with the model gateway.
+// The command line of a run's agent in a container. It uses the run's model by way of the model gateway, which has the
+// user's keys: none enters the container.
 class SandboxAgent {
  public:
   // Finds the key, or starts the local model.
@@ -18,7 +18,8 @@ class SandboxAgent {
 
   const std::string& program() const { return turn_.agent; }
 
-  // For one call, which gets a grant of its own. `address` is where the container finds the gateway.
+  // The command line for one call, with a grant of its own. `address` is that of the gateway, as seen from the
+  // container.
   Result<CLIInvocation> invocation(ModelGateway& gateway, const std::string& address, std::string prompt) const;
 
  private:

@@ -11,12 +11,12 @@ namespace pelora::agents {
 
 namespace {
 
-// Another user's bridge, or one with another data folder, counts its runs from 1, too.
+// Bridges of other users, or with other data folders, also count their runs from 1.
 std::string containerName(const TurnTask& task) {
   return fmt::format("pelora-sbx-{}-{}", task.run.id, toHex(sha256(task.run.folder())).substr(0, 8));
 }
 
-// The agent's, in its container.
+// The agent's working folder in its container.
 fs::path folderOf(const TurnTask& task) {
   const fs::path worktree = WorktreeProjection::folder;
   const auto part = task.folder.lexically_relative(task.run.folder());
@@ -53,8 +53,8 @@ Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& con
   return session;
 }
 
-// The bridge listens at the loopback address only. Some engines lead their containers there; else their name for this
-// machine stands for another address that it has, and there the gateway alone is opened.
+// The bridge listens at the loopback address only. Containers of some engines reach that. For others, the gateway alone
+// listens at the address that they have for this machine.
 Result<std::string> SandboxSession::openGateway(const Context& context) {
   int port = parts_.bridge.config()->bridgePort;
   auto address = container_->hostAddress(context);

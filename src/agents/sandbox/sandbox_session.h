@@ -20,24 +20,24 @@ struct SandboxParts {
   Duration removalTime;  // after which people are told that a container is still there
 };
 
-// Whether the programs of a container reach all that listens at this machine's loopback address. With the bridge there,
-// which runs commands for whoever asks, no container keeps them in.
+// Whether programs in the container reach this machine's loopback address. There they could have the bridge run
+// commands outside, so such a container doesn't isolate them.
 bool reachesLoopback(const Context& context, const Container& container);
 
-// A run's agent in a container of its own, which sees the run's worktree and nothing else of this machine. Lives within
-// the turn, whose task it refers to.
+// A run's agent in a container of its own, which sees the run's worktree and nothing else of this machine. It must not
+// outlive `task`.
 class SandboxSession {
  public:
   static Result<std::unique_ptr<SandboxSession>> start(const Context& context, const SandboxParts& parts,
                                                        const TurnTask& task);
   ~SandboxSession();  // as end()
 
-  // Calls the agent's program once, which remembers nothing of earlier calls. What it says goes to the task's output,
-  // and to `iteration` when the call is one of runLoop().
+  // Calls the agent's program once. It remembers nothing of earlier calls. Its text goes to the task's output, and
+  // `iteration` is given for calls by runLoop().
   Result<> runTask(const Context& context, const std::string& prompt, SandboxIteration* iteration = nullptr);
 
-  // Nothing works in the folder any more after this, however long the engine takes. It fails only when the bridge ends
-  // meanwhile: then the next one sees to it.
+  // Returns when the container is gone, however long the engine takes. Fails only when the bridge ends meanwhile: then
+  // the next one removes it.
   Result<> end();
 
  private:

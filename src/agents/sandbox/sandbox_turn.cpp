@@ -58,8 +58,8 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
   return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_}, task);
 }
 
-// They may have been made by an engine that isn't the first choice any more. One that only fails has none when another
-// one answers, since many have both programs, but use one; else when it hasn't begun in good time.
+// Containers may be left in an engine that isn't the preferred one any more. Many users have both programs but one
+// engine: one that only fails is taken for unused when the other answers, or when it hasn't started in good time.
 Result<> SandboxTurn::endLeftTurns(const Context& context) {
   std::optional<Error> silent;
   bool answers = false;

@@ -10,11 +10,11 @@
 
 namespace pelora::agents {
 
-// Does the turns of runs in containers, and answers the panel where the user sets these up. Any thread may call.
+// Does the turns of runs in containers, and answers the page where the user sets up sandboxes. Any thread may call.
 class SandboxTurn : public AgentTurn {
  public:
-  // A container has `removalTime` to go before people are told, and once more when the bridge ends. An engine has twice
-  // as long to begin after the bridge.
+  // A container may take `removalTime` to be removed before people are told, and once more when the bridge ends. An
+  // engine may start up to twice as long after the bridge.
   SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
 
   Room room(const RunRegistry& runs);
@@ -29,7 +29,7 @@ class SandboxTurn : public AgentTurn {
     EngineInfo engine;
     bool hasImage = false;  // then all is ready
   };
-  // As it was in the last 8 s, or when the engine last answered. Nobody waits for one that hangs.
+  // At most 8 s old, or from when the engine last answered. Never waits for an engine that hangs.
   State state(const Context& context);
 
  private:

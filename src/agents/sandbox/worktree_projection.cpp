@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t longestPointer = 64 << 10;
 
-// Where git keeps what belongs to a worktree, and what all worktrees of its repository share.
+// The git folder of a worktree, and the one that all worktrees of its repository share.
 struct GitFolders {
   fs::path own, common;
 };
@@ -30,11 +30,11 @@ Result<GitFolders> gitFoldersOf(const fs::path& worktree) {
   return GitFolders{own, clean(own / text::trim(common))};
 }
 
-// What git must know to understand the repository and its worktrees.
+// Settings that git needs to read the repository and its worktrees.
 const SettingNames shownSettings = {{"core", coreFormat},
                                     {"extensions", "objectformat partialclone refstorage worktreeconfig"}};
 
-// The settings of the repository and of its worktrees, as paths below git's folder.
+// The settings files of the repository and its worktrees, as paths below the git folder.
 std::vector<fs::path> settingsFiles(const fs::path& common) {
   std::vector<fs::path> found{"config"};
   if (isThere(common / "config.worktree")) found.push_back("config.worktree");
@@ -46,8 +46,8 @@ std::vector<fs::path> settingsFiles(const fs::path& common) {
   return found;
 }
 
-// A clone may borrow the history of other repositories (`git clone --shared`), and these again. It names the places of
-// their objects as seen from its own, so each is shown where git looks for it in the container.
+// A clone may borrow objects from other repositories (`git clone --shared`), and these from others. Their paths are
+// relative to the borrower's, so each is mounted where git will look for it in the container.
 void showBorrowed(const fs::path& objects, const fs::path& shown, std::vector<Mount>& mounts) {
   const auto places = files::read(objects / "info/alternates", longestPointer).value_or("");
   for (auto line : text::split(places, "\n")) {
@@ -77,7 +77,7 @@ Result<WorktreeProjection> projectWorktree(const Config& config, const Context& 
   const fs::path history = isLinked ? "/repo-git" : pointer;
   WorktreeProjection mounts{
       .mounts = {{worktree, files}, {git.common, history, true}},
-      // The files may seem to be somebody else's.
+      // Git may see another owner of the files there.
       .variables = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", files}}};
   auto show = [&](const std::string& content, const fs::path& place) -> Result<> {
     auto file = own.path() / std::to_string(mounts.mounts.size());

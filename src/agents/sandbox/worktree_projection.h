@@ -10,8 +10,8 @@
 
 namespace pelora::agents {
 
-// How a container sees a worktree: its files, which can be changed, and the repository's history, which can't. Git
-// works there as long as it only reads. Kept for as long as the container.
+// The mounts by which a container sees a worktree: its files are writable, the repository's history isn't. Git commands
+// that only read work there. Must be kept as long as the container.
 struct WorktreeProjection {
   static constexpr auto folder = "/workspace";
 

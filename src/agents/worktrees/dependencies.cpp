@@ -33,7 +33,7 @@ constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml", 
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
 
-// Shows `look` the folders and links below `root`, and what git goes by. Enters folders if it says so.
+// Calls `look` for all folders, links and ".git…" files below `root`, and enters folders for which it returns true.
 using Look = std::function<bool(const fs::path& parent, std::string_view name)>;
 void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
   std::error_code unreadable;
@@ -47,19 +47,19 @@ void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
   }
 }
 
-// Whether an agent has put a link there that leads somewhere else.
+// Whether a link that an agent has made leads out of the worktree.
 bool leadsOut(const fs::path& worktree, const fs::path& below) {
   std::error_code unreadable;
   auto place = fs::weakly_canonical(worktree, unreadable) / below / "";
   return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
 }
 
-// A folder or file of the user's, and its place in the worktree.
+// A folder or file of the user's, and where its copy belongs.
 struct Copy {
   fs::path original, own;
 };
 
-// Empty for what isn't copied.
+// Where the copy of `path` is; empty if it isn't copied.
 fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
   for (const auto& [original, own] : copied) {
     if (isWithin(path, original)) return (own / path.lexically_relative(original)).lexically_normal();
@@ -80,8 +80,8 @@ bool copyFile(const fs::path& original, const fs::path& own) {
   return sent == 0;
 }
 
-// Links of a workspace lead to its own packages: in the worktree, the agent's tests are to run what the agent writes.
-// Where one leads to another project of the user's, that is copied, too, and goes through `folders` in its turn.
+// Links to packages of the same workspace lead to the worktree's own ones afterwards, so that tests run the agent's
+// code. Other projects that links lead to are copied, too: they are added to `folders`.
 void copyLink(const fs::path& link, const fs::path& own, std::vector<Copy>& folders, std::vector<Copy>& files) {
   std::error_code failed;
   auto target = (link.parent_path() / fs::read_symlink(link, failed)).lexically_normal();
@@ -100,7 +100,7 @@ void copyLink(const fs::path& link, const fs::path& own, std::vector<Copy>& fold
   }
 }
 
-// False when it was cut off, or would leave the user too little room.
+// False when the context ended or the disk is nearly full.
 bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder) {
   constexpr std::uintmax_t roomLeft = 2ull << 30;
   std::vector<Copy> folders{checkout, folder}, files;
@@ -159,7 +159,7 @@ bool copyPackages(const Context& context, const fs::path& checkout, const fs::pa
   return false;
 }
 
-// None of those is among them in which git knows a file.
+// Those that git ignores and in which it knows no file.
 std::vector<std::string> ignoredAmong(const Context& context, const fs::path& source,
                                       const std::vector<fs::path>& folders) {
   std::string input;
@@ -169,10 +169,10 @@ std::vector<std::string> ignoredAmong(const Context& context, const fs::path& so
   return {names.begin(), names.end()};
 }
 
-// Nothing when git can't tell.
+// Unset when git fails.
 std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& folder, std::string revisions) {
   std::vector<std::string> arguments{"diff", "--name-only", "-z", "--ignore-submodules", std::move(revisions), "--"};
-  // Git compares such patterns several times as fast as exact ones.
+  // Git matches such patterns much faster than exact paths.
   for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format("*{}", manifest));
   auto changed = gitRun(context, folder, std::move(arguments));
   if (!changed.succeeded()) return {};
@@ -188,13 +188,13 @@ std::string commandIn(const fs::path& folder) {
   if (has("Cargo.toml")) return "cargo fetch";
   if (!has("requirements.txt")) return "";
   if (!pythonEnvironmentOf(folder).empty()) return "pip install -r requirements.txt";
-  // Systems let nobody install into their own Python. Before version 3.13, git sees a new environment.
+  // Debian allows no installation into the system's Python. Environments of versions before 3.13 have no .gitignore.
   return "python3 -m venv .venv && echo '*' > .venv/.gitignore && .venv/bin/pip install -r requirements.txt";
 }
 
 }  // namespace
 
-// Submodules are not entered: where one isn't checked out, git wants its place empty.
+// Doesn't enter submodules: git wants the place of one empty that isn't checked out.
 std::vector<fs::path> dependenciesIn(const fs::path& folder) {
   std::vector<fs::path> found;
   walk(folder, [&](const fs::path& parent, std::string_view name) {
@@ -209,7 +209,7 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
   auto listed =
       gitRun(context, worktree, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
   TRY(successOf(listed));
-  // Hooks that git ignores are an installation's.
+  // Ignored hooks were put there by an installation.
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
   auto isMadeAgain = [&](std::string_view path) {
     if (hooks.starts_with(path) || path.starts_with(hooks)) return true;

@@ -23,14 +23,14 @@ const SettingNames harmless = {
     {"user", "email name"},
 };
 
-// What lies in a worktree of the user's other repositories stays theirs.
+// Whether any program may write there. Other repositories outside of the worktree are the user's.
 bool isForAnybody(const fs::path& path) {
   std::error_code none;
   return isWithin(path, fs::canonical(fs::temp_directory_path(none), none)) || isWithin(path, "/tmp") ||
          isWithin(path, "/var/tmp");
 }
 
-// Empty where git knows no repository.
+// Empty if there is no repository.
 fs::path gitFolder(const Context& context, const fs::path& folder, const std::string& which) {
   auto told = gitAnswer(context.within(10s), folder, {"rev-parse", which});  // there may be pipes in place of files
   std::error_code missing;

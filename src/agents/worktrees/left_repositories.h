@@ -5,10 +5,10 @@
 
 namespace pelora::agents {
 
-// Takes from all repositories within a worktree what names programs: hooks, and most settings. Git looks into some of
-// them at a mere `git status`. What an agent has left there from within its sandbox would be started outside of it, by
-// the next agent or the user. Submodules that lie in the user's repository stay as they are: no sandbox lets it write
-// there. Git would also take the project's own folder for a repository where that has what one consists of.
+// Removes hooks, and settings that name programs, from all repositories within a worktree. Even `git status` looks into
+// some of them: what an agent has left there from within its sandbox would be started outside of it, by the next agent
+// or the user. Submodules whose git folder lies in the user's repository stay as they are, since no sandbox can write
+// there. Also, the project's own folder must not pass for a bare repository.
 void disarmRepositories(const Context& context, const fs::path& worktree, const fs::path& project);
 
 }  // namespace pelora::agents

@@ -38,12 +38,12 @@ void eachLine(std::string_view references, auto&& take) {
 Result<std::string> referencesOf(const Context& context, const fs::path& repository) {
   auto branches =
       TRY(gitAnswer(context, repository, {"for-each-ref", "--format=%(objectname) %(refname:lstrip=2)", "refs/heads"}));
-  // Each stash but the last is in a log only. Without any, git fails.
+  // All stashes but the last are only in a log. Git fails when there is none.
   auto stashes = gitAnswer(context, repository, {"log", "--walk-reflogs", "--format=%H stash", "refs/stash", "--"});
   return branches + "\n" + stashes.value_or("");
 }
 
-// Branches that are checked out, in the user's folders or those of agents.
+// Branches that are checked out in any worktree.
 std::vector<std::string> branchesInUse(const Context& context, const fs::path& repository) {
   auto listed =
       gitAnswer(context, repository,
@@ -53,7 +53,7 @@ std::vector<std::string> branchesInUse(const Context& context, const fs::path& r
   return {names.begin(), names.end()};
 }
 
-// Switching branches leaves submodules where they are.
+// Submodules at another commit than the checkout names, as a switch of branches leaves them.
 std::string movedSubmodules(const Context& context, const fs::path& checkout) {
   auto changed = gitRun(context, checkout, {"diff", "--name-only", "-z"}).output;
   std::string moved;
@@ -64,14 +64,15 @@ std::string movedSubmodules(const Context& context, const fs::path& checkout) {
   return moved;
 }
 
-// By the time in the name that keepCommit() gives.
+// keepCommit() puts the time into the name.
 bool mayBeRestored(const std::string& reference) {
   auto time = reference.substr(lostCommits.size());
   auto seconds = text::toNumber<std::int64_t>(time.substr(0, time.find('/')));
   return !seconds || Time::now() - Time::at(*seconds) < timeToRestore;
 }
 
-// It may have been the user. But agents often stash and pop: with nothing to stash, they pop what the user has stashed.
+// It may have been the user. But agents often stash and pop, and if there was nothing to stash, that pops an entry of
+// the user's.
 std::string howToRestore(std::string_view name, const std::string& commit) {
   if (name == "stash") {
     return fmt::format(
@@ -83,8 +84,8 @@ std::string howToRestore(std::string_view name, const std::string& commit) {
       commit);
 }
 
-// The note stays until all is kept.
-Result<> keepLost(const Context& context, const fs::path& note, const TellLoss& tell) {
+// Removes the note only when all is kept.
+Result<> keepLost(const Context& context, const fs::path& note, const ReportLoss& report) {
   auto before = TRY(json::decode<Note>(TRY(files::read(note))));
   auto left = TRY(referencesOf(context, before.repository));
   auto lines = text::split(left, "\n");
@@ -98,7 +99,7 @@ Result<> keepLost(const Context& context, const fs::path& note, const TellLoss& 
     bool isSame = same.contains(fmt::format("{} {}", commit, name)) || others.contains(name);
     if (!kept || isSame || isReferenced(context, before.repository, commit)) return;
     kept = keepCommit(context, before.repository, name, commit);
-    if (kept && tell) tell(howToRestore(name, commit));
+    if (kept && report) report(howToRestore(name, commit));
   });
   TRY(kept);
   return files::remove(note);
@@ -133,8 +134,8 @@ RepositoryBefore readReferences(const fs::path& note) {
   return before;
 }
 
-void keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell) {
-  if (fileExists(note)) orLog(context, "keep lost branches", keepLost(context, note, tell));
+void keepLostReferences(const Context& context, const fs::path& note, const ReportLoss& report) {
+  if (fileExists(note)) orLog(context, "keep lost branches", keepLost(context, note, report));
 }
 
 }  // namespace pelora::agents

@@ -12,21 +12,22 @@
 // there.
 namespace pelora::agents {
 
-// Where that is written down which was there before a run.
+// The file that lists the branches and stashes before a run.
 inline constexpr std::string_view referenceNote = ".references";
 fs::path referenceNoteOf(const Config& config, std::string_view runID);
 
 void noteReferences(const Config& config, const Context& context, const RunRecord& run);
 
-// What such a note tells of the repository. Without a note, nothing.
+// What such a note says of the repository; empty without one.
 struct RepositoryBefore {
   std::set<std::string, std::less<>> branches;
   std::map<fs::path, std::string> movedSubmodules;  // that stood at another commit than the user's checkout names
 };
 RepositoryBefore readReferences(const fs::path& note);
 
-// Once the run has ended: keeps what has gone since, and removes the note. `tell` gets how the user has each back.
-using TellLoss = std::function<void(std::string_view text)>;
-void keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell = {});
+// After the run: keeps the commits of lost branches and stashes, and removes the note. `report` gets the commands by
+// which the user can restore them.
+using ReportLoss = std::function<void(std::string_view text)>;
+void keepLostReferences(const Context& context, const fs::path& note, const ReportLoss& report = {});
 
 }  // namespace pelora::agents

@@ -45,7 +45,7 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
   return false;
 }
 
-// Tests in a browser start a server of their own, which must not meet the one that the user works with.
+// Browser tests start a server of their own, which must not use the port of the user's.
 Environment gateEnvironment(const fs::path& folder, std::string_view line) {
   auto environment = Environment::ofThisProcess();
   activatePython(environment, folder);

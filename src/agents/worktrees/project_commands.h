@@ -7,7 +7,7 @@
 #include "base/context.h"
 #include "base/files.h"
 
-// The commands with which a workspace is built and tested.
+// The commands that build and test a project.
 namespace pelora::agents {
 
 struct DetectedCommands {  // empty: the workspace has no such gate
@@ -15,7 +15,7 @@ struct DetectedCommands {  // empty: the workspace has no such gate
 };
 DetectedCommands detectBuildTestCommands(const fs::path& workspace);
 
-// Those that were asked for stay, the others are as detected; the run gets both.
+// Fills in detected commands where none was asked for, and notes the result in both.
 void pinVerificationCommands(DetectedCommands& asked, const DetectedCommands& detected, RunRecord& run);
 
 std::string_view detectNodePM(const fs::path& workspace);  // "pnpm", "yarn" or "npm"
@@ -25,12 +25,12 @@ struct ShellOutcome {
   bool ok = true;
 };
 
-// Runs a command line to its end, and ends all that it has started. A blank one has succeeded.
+// Runs a shell command, and ends all processes that it has started. An empty one succeeds.
 ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line);
 
 std::string tailLines(std::string_view text, std::size_t most);
 
-// For people and models to read: programs also print lines without end, and bytes that are no text.
+// Cuts endless lines and repairs bytes that are no text.
 std::string legible(std::string_view text);
 
 }  // namespace pelora::agents

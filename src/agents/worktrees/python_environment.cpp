@@ -15,7 +15,7 @@ constexpr auto packagesOfUser = "00-checkout.pth";  // Python reads such files b
 struct Move {
   std::string from, to;
 
-  // A folder beside it may have a longer name that begins in the same way.
+  // The path may be the beginning of another folder's name.
   std::string operator()(std::string_view text) const {
     std::string moved;
     for (auto at = text.find(from); at != text.npos; at = text.find(from)) {
@@ -33,7 +33,7 @@ void addFile(const fs::path& file, std::string_view content, mode_t mode) {
   if (made) (void)files::writeAll(made.number(), content);  // else that program is missing
 }
 
-// The first line of a script can't name a path with a space or a long one. To Python, the shell's line is a text.
+// A "#!" line can't hold a long path or one with spaces, so the shell starts Python. To Python, that line is a string.
 std::string withInterpreter(std::string script, const fs::path& programs) {
   if (!script.starts_with("#!" + programs.string())) return script;
   auto end = std::min(script.find('\n'), script.size());

@@ -2,12 +2,12 @@
 
 #include <filesystem>
 
-// Python's virtual environments know their own place and that of the project, so a worktree can't just have links to
-// one: its tests would import the user's files, and installations would change what the user runs.
+// Virtual environments of Python contain their own path and the project's. A worktree can't just link to the user's:
+// its tests would import the user's files, and installations would change the user's packages.
 namespace pelora::agents {
 
-// Makes one at `folder` below `worktree`. It finds the packages of that which the checkout has there, and the project
-// itself in the worktree. What is installed is its own.
+// Makes an environment at `folder` below `worktree`. It uses the packages of the one in the checkout, and the
+// worktree's project. New packages are installed into it alone.
 void makePythonEnvironment(const std::filesystem::path& checkout, const std::filesystem::path& worktree,
                            const std::filesystem::path& folder);
 

@@ -21,8 +21,7 @@ struct AcceptanceCriterion {
 
 inline constexpr std::string_view sandboxTransport = "local-sandbox";
 
-// What is known of a run. Pages and callbacks see the members that are listed for JSON; its manifest also has the last
-// ones.
+// A run of an agent. Clients get the members that are listed for JSON; its manifest also has most of the others.
 struct RunRecord {
   std::uint64_t localLoopTenantID = 0, localLoopRunID = 0;  // the phase of work that owns the run
   std::string localLoopPhase;
@@ -108,7 +107,7 @@ struct RunRecord {
   }
 };
 
-// To be asked before anybody touches a run's worktree: fails while its agent may still work there, in a container.
+// To be called before a run's worktree is touched: fails while the agent may still work there, in a container.
 inline Result<> checkContainer(const RunRecord& run) {
   if (!run.containerLeft) return {};
   return fail("the run's container is still being removed; try again in a moment");

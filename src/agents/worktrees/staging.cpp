@@ -15,7 +15,7 @@ namespace pelora::agents {
 
 namespace {
 
-// In git's folder of a worktree: the files there that its project's commands have built, each with "\0" after it.
+// A file in the worktree's git folder that lists what the project's commands have built, each path followed by "\0".
 constexpr auto builtNote = "pelora-built";
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
@@ -25,7 +25,7 @@ Result<> updateIndex(const Context& context, const fs::path& worktree, std::vect
   return {};
 }
 
-// Whether the user has it so, or the agent has made it known as one.
+// Whether it is one in the base, or the agent has added it to .gitmodules.
 bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
   auto base = baseOf(context, worktree, run);
   if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
@@ -35,8 +35,8 @@ bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& w
   return std::any_of(lines.begin(), lines.end(), [&](auto line) { return line.ends_with(" " + repository.string()); });
 }
 
-// Of a repository within the worktree, as project generators make one, git would note the last commit's number and
-// none of the files. It looks for those once it knows one there, even one that doesn't exist.
+// Makes git add the files of a nested repository, as project generators create one, instead of its last commit's
+// number. Git does that once the index has a file there, even one that doesn't exist.
 Result<> adoptRepository(const Context& context, const fs::path& worktree, const fs::path& repository) {
   if (gitRun(context, worktree, {"check-ignore", "--quiet", "--", repository}).succeeded()) return {};
   TRY(updateIndex(context, worktree, {"--force-remove", "--", repository}));
@@ -45,9 +45,8 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// New files in the user's folder, each with "\0" after it. Those that were there before the run come to light when a
-// `.gitignore` changes, and may be secrets. When git knows the content of one it is no such file: whole folders move
-// with the times of their files.
+// New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
+// secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   std::string found, earlier;
@@ -67,35 +66,36 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   return found;
 }
 
-bool stoodThere(const Context& context, const fs::path& checkout, const fs::path& module,
-                const RepositoryBefore& before) {
+// Whether the user had left the submodule at this commit before the run, though the checkout names another one.
+bool hasNotMoved(const Context& context, const fs::path& checkout, const fs::path& module,
+                 const RepositoryBefore& before) {
   auto moved = before.movedSubmodules.find(module);
   return moved != before.movedSubmodules.end() &&
          moved->second == commitOf(context, checkout / module, "HEAD").value_or("");
 }
 
-// What `git add` is to look at: all but what is left out. There may be more names than a command line takes.
+// Paths for `git add`: everything but what is left out. There may be too many for a command line.
 struct Paths {
   std::string listed = ":/";
 
   void leaveOut(std::string_view path) { (listed += '\0').append(":(exclude,literal)").append(path); }
 };
 
-// Stages the repositories that lie there, and leaves submodules out of `others`: of those only the commit counts. More
-// would run what their settings name.
+// Stages nested repositories, and excludes submodules from `others`: only their commit is staged. For more, git would
+// start programs that their settings name.
 Result<> stageRepositories(const Context& context, const RunRecord& run, const LeftFiles& left,
                            const RepositoryBefore& before, Paths& others) {
   const auto& checkout = left.folder.path;
   Result<> staged;
-  std::string within;  // the last submodule: what lies there is its own
+  fs::path module;  // the last one that was found
   for (const auto& repository : left.repositories) {
-    if (!within.empty() && repository.native().starts_with(within)) continue;
+    if (!module.empty() && isWithin(repository, module)) continue;
     bool isModule = isSubmodule(context, run, checkout, repository);
     if (isModule) {
-      within = repository.native() + "/";
+      module = repository;
       others.leaveOut(repository.native());
     }
-    if (stoodThere(context, checkout, repository, before)) continue;
+    if (hasNotMoved(context, checkout, repository, before)) continue;
     auto step = isModule ? updateIndex(context, checkout, {"--add", "--", repository})
                          : adoptRepository(context, checkout, repository);
     if (staged) staged = std::move(step);
@@ -103,7 +103,7 @@ Result<> stageRepositories(const Context& context, const RunRecord& run, const L
   return staged;
 }
 
-// `which` is "--all", or "--update" for the files that git knows.
+// `which` is "--all", or "--update" for tracked files only.
 Result<> addFiles(const Context& context, const LeftFiles& left, const char* which, const Paths& paths) {
   return successOf(gitRun(context, left.folder,
                           {"-c", "core.safecrlf=false", "add", which, "--ignore-errors", "--pathspec-from-file=-",
@@ -111,7 +111,7 @@ Result<> addFiles(const Context& context, const LeftFiles& left, const char* whi
                           {}, paths.listed));
 }
 
-// These two go on after an error, to stage as much as git takes.
+// These two go on after an error, to stage as much as possible.
 Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
   Paths paths;
   auto repositories = stageRepositories(context, run, left, {}, paths);
@@ -131,7 +131,7 @@ Result<> stageNew(const Context& context, const RunRecord& run, const LeftFiles&
   return changed ? added : changed;
 }
 
-// An agent can have git overlook what it changes.
+// Clears the flags by which git overlooks changes.
 void showHidden(const Context& context, const LeftFiles& left) {
   if (left.hidden.empty()) return;
   for (const auto* flag : {"--no-assume-unchanged", "--no-skip-worktree"}) {
@@ -139,14 +139,14 @@ void showHidden(const Context& context, const LeftFiles& left) {
   }
 }
 
-// Whether the folder of a submodule that isn't checked out has files. Git takes none of them.
+// Whether there are files in the folder of a submodule that isn't checked out. Git can't add those.
 bool hasStrayFiles(const fs::path& folder) {
   std::error_code unreadable;
   return !isThere(folder / ".git") && fs::is_directory(fs::symlink_status(folder, unreadable)) &&
          !fs::is_empty(folder, unreadable);
 }
 
-// Takes what the index has, each entry behind a letter and a blank: "H 100644 <hash> 0\t<path>".
+// Reads entries of `git ls-files -v --stage`: "H 100644 <hash> 0\t<path>".
 void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
   const auto& worktree = left.folder.path;
   for (auto& entry : entries) {
@@ -155,7 +155,7 @@ void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
     auto tab = std::min(entry.find('\t'), entry.size());
     if (!entry.substr(0, tab).ends_with(" 0")) left.hasConflicts = true;
     auto path = entry.substr(std::min(tab + 1, entry.size()));
-    // Files that the user doesn't want to have checked out aren't there.
+    // Files outside of a sparse checkout have the flag, too, but aren't there.
     bool isHidden = (flag >= 'a' && flag <= 'z') || (flag == 'S' && isThere(worktree / path));
     if (isHidden) left.hidden.append(path).push_back('\0');
   }
@@ -165,7 +165,7 @@ void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
   }
 }
 
-// That of a deleted file shows in the folder where it was.
+// For a deleted file, that of its folder.
 Time lastChange(fs::path path) {
   while (!changeTime(path) && path.has_relative_path()) path = path.parent_path();
   return changeTime(path);
@@ -181,8 +181,8 @@ bool isOpen(const fs::path& file) {
   return false;
 }
 
-// An agent that is stopped within a git command leaves its locks: in the worktree, and that of its branch with the
-// user's, where it would keep `git gc` from working. Git has one open while it writes, and for a last moment not.
+// Removes the locks of a git command that was killed with its agent: in the worktree, and for its branch in the user's
+// repository, where one would block `git gc`. Git keeps a lock open while it writes, except for a last moment.
 bool dropLocks(const Context& context, const LeftFiles& left) {
   const auto& [own, common, branch, isInRebase] = left.head;
   bool dropped = false;
@@ -218,14 +218,14 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   dropLocks(context, left);
   showHidden(context, left);
   auto staged = stageAll(context, run, left);
-  // What has escaped its end may have left another one meanwhile.
+  // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);
   if (!staged || left.strayFiles.empty()) return staged;
   return fail(unfinished, "the files in {0} belong to nothing: that submodule isn't checked out in the worktree",
               left.strayFiles.string());
 }
 
-Result<> leaveOutBuilt(const Context& context, const fs::path& worktree) {
+Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree) {
   const auto note = TRY(headOf(context, worktree)).ownFolder / builtNote;
   const auto before = files::read(note).value_or("");
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard", "--eol"});
@@ -242,7 +242,7 @@ Result<> leaveOutBuilt(const Context& context, const fs::path& worktree) {
   return files::replace(note, names, 0600, files::Links::replace);
 }
 
-bool hasLeftFiles(const Context& context, const fs::path& worktree) {
+bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {
   const auto head = headOf(context, worktree);
   const auto listed =
       gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all", "--ignore-submodules=dirty"});

@@ -8,7 +8,7 @@
 #include "base/context.h"
 #include "base/files.h"
 
-// Hands to git what an agent has left, for the next commit.
+// Stages what an agent has left, for the next commit.
 namespace pelora::agents {
 
 // The agent has left something half done that it can finish itself: a rebase, conflicts, a checkout without a branch.
@@ -26,27 +26,27 @@ struct LeftFiles {
 };
 Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout);
 
-// All of it, or as much as git takes when that fails. The worktree is the run's own.
+// Stages everything in a run's own worktree. After an error, as much as possible is staged.
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left);
 
-// The same in the user's checkout, where they work beside the agent: but for what was there before the run.
+// The same in the user's checkout, without what was there before the run.
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before);
 
-// Keeps out of this commit and all later ones what is new in the worktree and binary. For when only the project's own
-// commands have worked there since the last one: they have built it.
-Result<> leaveOutBuilt(const Context& context, const fs::path& worktree);
+// Excludes new binary files from this commit and all later ones. To be called when only build commands have worked in
+// the worktree since the last commit.
+Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree);
 
-// Whether the worktree has what no commit has, but for what was left out so, or git can't tell.
-bool hasLeftFiles(const Context& context, const fs::path& worktree);
+// Whether the worktree has uncommitted changes, except for files excluded by that. True if git fails.
+bool hasUncommittedFiles(const Context& context, const fs::path& worktree);
 
-// Whether something there that isn't committed has changed after that time, or git can't tell.
+// Whether an uncommitted file was changed after that time. True if git fails.
 bool hasChangedSince(const Context& context, const fs::path& checkout, Time time);
 
-// When a file there was last changed, or moved to its place; unset when nothing is there.
+// When the file was last changed or moved; unset if there is none.
 Time changeTime(const fs::path& file);
 
-// Whether a commit would conclude what the user is in the middle of there.
+// Whether a commit would conclude a merge or the like that is under way.
 bool isMerging(const LeftFiles& left);
 
 }  // namespace pelora::agents

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view keptCommits = "refs/pelora-agent/kept/";
 
-// Whether others have the commit: the submodule's remote, or whoever has the run's base.
+// Whether the commit is at the submodule's remote, or the run's base has it.
 bool isPublished(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& module,
                  const std::string& commit) {
   auto named = fmt::format("{}:{}", baseOf(context, worktree, run), module.string());

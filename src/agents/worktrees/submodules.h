@@ -4,36 +4,33 @@
 #include "base/context.h"
 #include "base/files.h"
 
-// Work in the submodules of a worktree. It lies there alone: the branch has nothing of it but the number of a commit.
+// Commits in the submodules of a worktree. They exist there alone: the run's branch holds only their numbers.
 namespace pelora::agents {
 
-// Those that are checked out, by their paths, and those within them. Git itself tells, as an agent may hide one from
-// who only looks around.
+// All that are checked out, also nested ones, as paths below the worktree. Read from the index, as an agent could hide
+// one's folder.
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree);
 
-// All, with those that aren't checked out, of what `git ls-files -z --stage` has told.
+// All submodules in the output of `git ls-files -z --stage`, checked out or not.
 std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entries);
 
-// Whether some have been there, perhaps with work that would be lost with the worktree.
+// Whether the worktree has or had submodules, with commits that would be lost with it.
 bool hasSubmodules(const Context& context, const fs::path& worktree);
 
-// Those of which the run's branch has another commit than its base, or which it adds, as the run's repository has it.
+// Submodules that the run's branch changes or adds, as the user's repository has it.
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);
 
-// Those of which the run's branch needs a commit that its agent has made and no remote has, by the copies in the run's
-// worktree.
+// Of these, the ones whose commit is at no remote, as the run's worktree tells.
 Result<std::vector<fs::path>> unpublishedSubmodules(const Context& context, const RunRecord& run);
 
-// What the user can do about commits of submodules that the run's branch needs and no remote has: commands, a line
-// each.
+// Commands, one a line, by which the user can publish commits that the run's branch needs.
 std::string howToPublishSubmodules(const Context& context, const RunRecord& run);
 
 inline constexpr ErrorKind incompleteSubmodule{"incomplete submodule"};
 
-// Takes the commits at which they stand and that nobody else has over into the user's own submodules, or into the
-// repository where one isn't checked out: "refs/pelora-agent/kept/<run>/<commit>". The run's branch needs them, so they
-// stay until a branch or tag has them there, too. Fails with incompleteSubmodule, but keeps all others, where an agent
-// has fetched or left only a part of a repository: its commits can't ever be kept.
+// Copies unpublished commits into the user's own submodules, or into the repository itself where one isn't checked out,
+// as "refs/pelora-agent/kept/<run>/<commit>". They stay until a branch or tag has them. If an agent has left only a
+// part of a repository, its commits can't be kept: this fails with incompleteSubmodule then, but keeps all others.
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 }  // namespace pelora::agents

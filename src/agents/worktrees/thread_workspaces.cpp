@@ -10,7 +10,7 @@ namespace pelora::agents {
 
 namespace {
 
-// One for each conversation and repository. Conversations of others may have the same number.
+// One for each conversation and repository. Different accounts may have conversations with the same number.
 fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   std::error_code unknown;
   auto path = fs::absolute(run.workspace, unknown).lexically_normal().string();
@@ -21,17 +21,16 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   return worktreesFolder(config) / (threadPrefix(run.conversationID) + digest.substr(0, 8));
 }
 
-// Never at the price of a file: git overwrites ignored ones unless it is told not to. In the user's checkout,
-// submodules follow if the user has it so; in a worktree they are the agent's.
+// Overwrites no file, not even an ignored one. Submodules follow in the user's checkout, if their settings say so.
 Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
   branch.insert(branch.begin(), {"switch", "--quiet", "--no-guess", "--no-overwrite-ignore"});
-  TRY(gitAnswer(untilDone(context), folder, std::move(branch)));
+  TRY(gitAnswer(uninterrupted(context), folder, std::move(branch)));
   return {};
 }
 
-// Earlier turns may have worked in another worktree: the user has moved the project since, has opened it by another
-// path, or has the agent work in the checkout now. Git wants a branch in one place only. One with uncommitted changes
-// keeps it, and git tells where that is.
+// Git allows a branch in one worktree only. An earlier turn may have left it in another one: the user has moved the
+// project, opened it by another path, or switched to the checkout. A worktree with uncommitted changes keeps the
+// branch, and git's error names it.
 void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path worktree =
       gitAnswer(context, run.workspace, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + run.branch})
@@ -58,7 +57,7 @@ Result<fs::path> setupLocalCheckout(const Config& config, const Context& context
     TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
     return checkout;
   }
-  auto start = TRY(beginningOf(context, run));
+  auto start = TRY(startPointOf(context, run));
   TRY_IN("could not create local branch " + branch,
          switchBranch(context, checkout, {"--no-track", "--create", run.branch, start}));
   return checkout;
@@ -77,7 +76,7 @@ Result<> restoreThreadBranch(const Config& config, const Context& context, const
         text::quote(current), text::quote(run.branch), worktree.string());
   }
   TRY(keepDetachedCommits(context, worktree));
-  // One that the user has renamed, or deleted after a merge, begins again where the conversation is.
+  // A branch that the user has renamed, or deleted after a merge, begins again at the current commit.
   std::vector<std::string> branch{"--no-recurse-submodules"};
   if (!TRY(hasBranch(context, run))) branch.push_back("--create");
   branch.push_back(run.branch);
@@ -92,7 +91,7 @@ Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRec
     releaseBranch(*bridge.config(), context, run);
     return makeWorktree(bridge, context, run, worktree);
   }
-  return makeWorktree(bridge, context, run, worktree, TRY(beginningOf(context, run)));
+  return makeWorktree(bridge, context, run, worktree, TRY(startPointOf(context, run)));
 }
 
 }  // namespace

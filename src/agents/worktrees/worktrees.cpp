@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t longestPointer = 64 << 10;
 
-// Whatever lies in the place of a new worktree may be somebody's work.
+// Moves files out of a new worktree's place: they may be somebody's work.
 Result<> clearPlace(Bridge& bridge, const fs::path& place) {
   std::error_code failed;
   auto status = fs::symlink_status(place, failed);
@@ -28,7 +28,7 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place) {
   return {};
 }
 
-// Where the repository keeps what belongs to single worktrees, each in a folder of its own.
+// The folder of the repository that has a subfolder for each worktree.
 Result<fs::path> registrationsIn(const Context& context, const fs::path& repository) {
   if (repository.empty()) return fail("no repository is known");
   auto common = TRY(gitAnswer(context, repository, {"rev-parse", "--git-common-dir"}));
@@ -36,7 +36,7 @@ Result<fs::path> registrationsIn(const Context& context, const fs::path& reposit
   return fs::weakly_canonical(repository / common / "worktrees", unreadable);
 }
 
-// The one of a worktree; empty when the repository knows none there.
+// The subfolder of a worktree; empty if the repository doesn't know it.
 Result<fs::path> registrationOf(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registrations = TRY(registrationsIn(context, repository));
   std::error_code unreadable;
@@ -48,8 +48,8 @@ Result<fs::path> registrationOf(const Context& context, const fs::path& reposito
   return fs::path();
 }
 
-// Tools such as Git LFS write their hooks wherever the settings say. Husky's ".husky/_" has a file that hides it from
-// git. A new worktree lacks that, and they would become part of the agent's work.
+// Tools such as Git LFS write hooks into the folder that the settings name. Husky hides its ".husky/_" by a file that
+// new worktrees lack, and the hooks would be committed with the agent's work.
 void hideHooks(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto hooks = fs::path(gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or(""));
   if (hooks.empty() || !hooks.is_relative() || isThere(worktree / hooks)) return;
@@ -71,8 +71,8 @@ Result<> addWorktree(const Context& context, const RunRecord& run, const fs::pat
   return {};
 }
 
-// Whether git finds the user's repository from here, and that one this folder. An agent's own would run what its
-// settings name. Where the user's isn't known, it is any that lies outside of all worktrees.
+// Whether the worktree and the user's repository refer to each other. In a repository of an agent's own, git would
+// start programs that its settings name. If the user's isn't known, any outside of all worktrees will do.
 bool isLinked(const Context& context, const fs::path& repository, const fs::path& worktree) {
   std::error_code unreadable;
   auto file = worktree / ".git";
@@ -85,8 +85,8 @@ bool isLinked(const Context& context, const fs::path& repository, const fs::path
   return !place.empty() && !isWithin(place, fs::canonical(worktree.parent_path(), unreadable));
 }
 
-// Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
-// a copy of a project, those of the original.
+// Restores a worktree's `.git` file. `git worktree repair` would do so for all worktrees that the repository lists: in
+// a copy of a project, for those of the original.
 void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registration = registrationOf(context, repository, worktree);
   if (!registration || registration->empty()) return;
@@ -94,17 +94,17 @@ void relink(const Context& context, const fs::path& repository, const fs::path& 
   orLog("link " + worktree.string(), files::replace(worktree / ".git", pointer, 0644, files::Links::replace));
 }
 
-// As beginningOf(). The base may also be a tag or a commit.
-Result<std::string> beginningAnywhere(const Context& context, const RunRecord& run) {
-  auto branch = beginningOf(context, run);
+// As startPointOf(). The base may also be a tag or a commit.
+Result<std::string> startRevisionOf(const Context& context, const RunRecord& run) {
+  auto branch = startPointOf(context, run);
   if (branch) return branch;
   auto revision = baseRevision(context, run.workspace, run.baseBranch);
   if (TRY(commitOf(context, run.workspace, revision)).empty()) return branch;  // the error tells why
   return revision;
 }
 
-// Unless somebody has worked on it meanwhile, or another run has begun it at the same time: git deletes none that is
-// checked out.
+// Removes a branch that was made for a worktree, unless it has moved since. Git deletes none that is checked out, as by
+// another run that has begun it at the same time.
 void removeNewBranch(const Context& context, const RunRecord& run, const std::string& start) {
   auto begun = commitOf(context, run.workspace, start);
   auto now = commitOf(context, run.workspace, "refs/heads/" + run.branch);
@@ -112,10 +112,10 @@ void removeNewBranch(const Context& context, const RunRecord& run, const std::st
   if (isAsBegun) (void)gitRun(context, run.workspace, {"branch", "--delete", "--force", run.branch});
 }
 
-// As the last commit has them. False when there is none.
+// Checks out the last commit. False if there is none.
 Result<bool> restoreFiles(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
-  TRY_IN("restore worktree", gitAnswer(untilDone(context), worktree,
+  TRY_IN("restore worktree", gitAnswer(uninterrupted(context), worktree,
                                        {"-c", "checkout.workers=0", "reset", "--hard", "--no-recurse-submodules"}));
   return true;
 }
@@ -144,13 +144,13 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
   return commit && commit->empty() ? run.startCommit : base;
 }
 
-Result<std::string> beginningOf(const Context& context, const RunRecord& run) {
+Result<std::string> startPointOf(const Context& context, const RunRecord& run) {
   auto published = "refs/remotes/origin/" + run.branch;
   if (!TRY(commitOf(context, run.workspace, published)).empty()) return published;
   return resolveStartPoint(context, run.workspace, run.baseBranch);
 }
 
-void catchUp(const Context& context, const RunRecord& run) {
+void fastForward(const Context& context, const RunRecord& run) {
   auto published = "refs/remotes/origin/" + run.branch, own = "refs/heads/" + run.branch;
   if (!isAncestor(context, run.workspace, own, published)) return;
   (void)gitRun(context, run.workspace, {"branch", "--force", "--no-track", run.branch, published});  // not if in use
@@ -169,7 +169,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   TRY(checkBranchName(context, run.workspace, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
-  const auto start = TRY(hasBranch(context, run)) ? "" : TRY(beginningAnywhere(context, run));
+  const auto start = TRY(hasBranch(context, run)) ? "" : TRY(startRevisionOf(context, run));
   TRY(makeWorktree(bridge, context, run, worktree, start));
   noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
   return worktree;
