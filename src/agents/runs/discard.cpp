@@ -150,14 +150,14 @@ void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, Agen
   auto locked = isThreadTurn(record) ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!held || !locked || !isOld(record) || runs.isFolderBusy(record)) return;
   const fs::path worktree = record.worktreeDir;
-  bool isOwn = isOwnWorktree(*bridge.config(), worktree) && dirExists(worktree);
-  bool isShared = runs.any([&](const auto& other) { return other.id != run.id && other.worktreeDir == worktree; });
+  auto usesIt = [&](const auto& other) { return other.id != run.id && other.worktreeDir == worktree; };
+  bool isItsOwn = isOwnWorktree(*bridge.config(), worktree) && dirExists(worktree) && !runs.any(usesIt);
   if (goesOn) {
     bool isUnused = Time::now() - record.finishedAt > timeUnused;
-    if (isOwn && isUnused && !isShared) (void)removeOldWorktree(bridge, context, record);
+    if (isItsOwn && isUnused) (void)removeOldWorktree(bridge, context, record);
     return;
   }
-  if (isOwn && !isShared) {
+  if (isItsOwn) {
     if (!removeOldWorktree(bridge, context, record)) return;
     forgetManifest(worktree);
   }

@@ -130,10 +130,7 @@ long RunRegistry::count(const std::function<bool(const RunRecord& run)>& isMeant
   return std::count_if(runs.begin(), runs.end(), [&](const auto& run) { return run->is(isMeant); });
 }
 
-bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) const {
-  auto runs = all();
-  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->is(isMeant); });
-}
+bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) const { return count(isMeant) > 0; }
 
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,
                                            const Account& account) {

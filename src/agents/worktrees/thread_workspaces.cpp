@@ -87,11 +87,20 @@ Result<> restoreThreadBranch(const Config& config, const Context& context, const
 }
 
 Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
-  if (TRY(hasBranch(context, run))) {
-    releaseBranch(*bridge.config(), context, run);
-    return makeWorktree(bridge, context, run, worktree);
+  if (!TRY(hasBranch(context, run))) {
+    return makeWorktree(bridge, context, run, worktree, TRY(startPointOf(context, run)));
   }
-  return makeWorktree(bridge, context, run, worktree, TRY(startPointOf(context, run)));
+  releaseBranch(*bridge.config(), context, run);
+  return makeWorktree(bridge, context, run, worktree);
+}
+
+Result<fs::path> setupThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+  auto lock = TRY(lockThreads(context, *bridge.config()));  // two turns may begin at once
+  auto worktree = threadWorkspaceDir(*bridge.config(), run);
+  bool isThere = isWorktree(context, run, worktree) || TRY(reviveWorktree(bridge, context, run, worktree));
+  TRY(isThere ? restoreThreadBranch(*bridge.config(), context, run, worktree)
+              : makeThreadWorktree(bridge, context, run, worktree));
+  return worktree;
 }
 
 }  // namespace
@@ -115,22 +124,11 @@ bool isSameThread(const RunRecord& a, const RunRecord& b) {
 
 Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
   TRY(checkBranchName(context, run.workspace, run.branch));
-  auto folder = worktreesFolder(*bridge.config());
-  TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
-  if (worksInCheckout(run)) {
-    auto checkout = TRY(setupLocalCheckout(*bridge.config(), context, run));
-    noteReferences(*bridge.config(), context, run);
-    return checkout;
-  }
+  TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
+  auto folder = TRY(worksInCheckout(run) ? setupLocalCheckout(*bridge.config(), context, run)
+                                         : setupThreadWorktree(bridge, context, run));
   noteReferences(*bridge.config(), context, run);
-  auto lock = TRY(lockThreads(context, *bridge.config()));  // two turns may begin at once
-  auto worktree = threadWorkspaceDir(*bridge.config(), run);
-  if (!isWorktree(context, run, worktree) && !TRY(reviveWorktree(bridge, context, run, worktree))) {
-    TRY(makeThreadWorktree(bridge, context, run, worktree));
-    return worktree;
-  }
-  TRY(restoreThreadBranch(*bridge.config(), context, run, worktree));
-  return worktree;
+  return folder;
 }
 
 }  // namespace pelora::agents
