@@ -2,7 +2,7 @@
 
 #include "agents/access/model_access.h"
 #include "agents/roles/role_skills.h"
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 
 namespace pelora::agents {
 

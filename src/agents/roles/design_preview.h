@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agents/roles/roles.h"
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 
 namespace pelora::agents {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "agents/roles/roles.h"
+#include "agents/run_record.h"
 #include "agents/worktrees/project_commands.h"
-#include "agents/worktrees/run_record.h"
 
 // Questions to the user before a build, until there is a specification that can be built.
 namespace pelora::agents {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "bridge/generations.h"
 #include "runtime/store.h"
 

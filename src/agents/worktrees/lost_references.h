@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "bridge/bridge.h"
 
 // Agents may delete or reset the user's branches and stashes. Commits that would be lost with them are kept for two

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "base/context.h"
 #include "base/files.h"
 

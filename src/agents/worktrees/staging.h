@@ -3,8 +3,8 @@
 #include <set>
 
 #include "agents/repositories/git_command.h"
+#include "agents/run_record.h"
 #include "agents/worktrees/lost_references.h"
-#include "agents/worktrees/run_record.h"
 #include "base/context.h"
 #include "base/files.h"
 

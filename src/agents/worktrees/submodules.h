@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "base/context.h"
 #include "base/files.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "bridge/bridge.h"
 
 // The worktrees in which runs work. They lie in the bridge's data folder and belong to the user's repository, which

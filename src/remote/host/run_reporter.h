@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "base/queue.h"
 #include "remote/host/accepted_commands.h"
 

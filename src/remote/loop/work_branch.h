@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/worktrees/run_record.h"
+#include "agents/run_record.h"
 #include "remote/loop/loop_records.h"
 
 // The branch on which the phases of a piece of work bring their results together, at the repository's origin. What has
