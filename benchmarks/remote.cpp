@@ -154,7 +154,7 @@ class StoredAnswers : remote::PairedMachine {
     return least;
   }
 
-  remote::Outbox outbox_{host, [](auto&, auto&) {}};
+  remote::Outbox outbox_{host};
 };
 
 // How often the program wakes up for a service that has nothing for it.

@@ -86,10 +86,6 @@ class Assistant::RemoteAssistantOperation {
     std::lock_guard lock(mutex_);
     return outcome_;
   }
-  void confirmTerminalDelivery(const std::string& outcome) {
-    std::lock_guard lock(mutex_);
-    outcome_ = outcome;
-  }
 
   // An end that couldn't be stored, as on a full disk. It is the only place that has it.
   void keep(std::optional<CommandEvent> event) {
@@ -296,10 +292,6 @@ Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandR
   if (!session.found) return outcome;
   TRY_IN(fmt::format("{}; reconciliation failed", outcome.error().text()), session.delivered);
   return session.terminalState;
-}
-
-void Assistant::confirmTerminalDelivery(const CommandReference& command, const std::string& terminalState) {
-  if (auto operation = operationOf(command)) operation->confirmTerminalDelivery(terminalState);
 }
 
 void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {

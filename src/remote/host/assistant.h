@@ -34,9 +34,6 @@ class Assistant {
   // Ends all that this account's service has asked for.
   void cancelAll(const Account& account);
 
-  // The service has got the end of a session.
-  void confirmTerminalDelivery(const CommandReference& command, const std::string& terminalState);
-
   // Tells "failed" for a request that an earlier process hasn't finished. Nothing for one that runs.
   void tellMissingEnd(const AcceptedCommand& accepted);
 

@@ -138,8 +138,6 @@ Result<> Outbox::deliverRemoteAssistantOutboxEntry(const Context& context, const
   auto posted = host_.postSignedEvent(context, current.command, current.event);
   if (!posted) return noteFailure(current, posted.error());
   TRY_IN("acknowledge remote assistant terminal outbox", acknowledgeRemoteAssistantOutbox(context, current));
-  turn.turn.reset();
-  delivered_(current.command, current.terminalState);
   return {};
 }
 

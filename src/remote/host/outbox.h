@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "base/keyed_turns.h"
 #include "remote/host/host.h"
 
@@ -21,11 +19,7 @@ struct OutboxEntry {
 // call.
 class Outbox {
  public:
-  // Called when the service has got the end of a session, however late.
-  using Delivered = std::function<void(const CommandReference& command, const std::string& terminalState)>;
-
-  Outbox(Host& host, Delivered delivered)
-      : host_(host), database_(host.bridge().database()), delivered_(std::move(delivered)) {}
+  explicit Outbox(Host& host) : host_(host), database_(host.bridge().database()) {}
 
   // Signs the event and stores it. Gives the session's earlier entry when there is one.
   Result<OutboxEntry> persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event,
@@ -63,7 +57,6 @@ class Outbox {
 
   Host& host_;
   Database& database_;
-  const Delivered delivered_;
 
   // By the ids of events: the run's own task, the heartbeat, a stop and a repeated command may all want to post one.
   KeyedTurns<std::string> delivering_;

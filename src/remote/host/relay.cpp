@@ -39,7 +39,7 @@ Relay::Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gatew
       starts_(host, accepted_),
       capabilities_(launcher, providers, codexModels),
       answers_(launcher, gateway, providers, models, builder, capabilities_),
-      outbox_(host, [this](auto& command, auto& state) { assistant_.confirmTerminalDelivery(command, state); }),
+      outbox_(host),
       assistant_(host, launcher, capabilities_, outbox_, accepted_, answers_),
       projects_(host, launcher, runs, capabilities_, accepted_) {}
 

@@ -54,7 +54,7 @@ class AssistantTest : public testing::Test, public Assistants {
   AssistantCompletePayload question{.user = "Hi", .feature = "chat", .harness = " harness:ollama ", .model = "mine"};
   fakes::ChatModel model;
   AcceptedCommands accepted{bridge.database()};
-  Outbox outbox{host, [this](auto& command, auto& state) { assistant.confirmTerminalDelivery(command, state); }};
+  Outbox outbox{host};
   Assistant assistant{host, launcher, capabilities, outbox, accepted, answers};
 };
 

@@ -7,7 +7,6 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 namespace pelora::remote {
 namespace {
@@ -52,10 +51,7 @@ class OutboxTest : public testing::Test, public PairedMachine {
 
   const Account account = accountOf(*bridge.config());
   const Context patience = machine.patience;
-  std::vector<std::string> delivered;
-  Outbox outbox{host, [this](auto& command, auto& state) {
-                  delivered.push_back(fmt::format("{} {}", command.sessionID, state));
-                }};
+  Outbox outbox{host};
 };
 
 TEST_F(OutboxTest, TellsTheEndOfASessionOnce) {
@@ -68,7 +64,7 @@ TEST_F(OutboxTest, TellsTheEndOfASessionOnce) {
   EXPECT_TRUE(session.found && session.delivered);
   EXPECT_EQ(session.terminalState, "completed");
   EXPECT_THAT(told(), ElementsAre("First"));
-  EXPECT_THAT(delivered, ElementsAre("5 completed"));
+  EXPECT_EQ(valueOf(5, "delivery_status"), "delivered");
 }
 
 // Such texts grow most when they are written as JSON.
@@ -185,13 +181,13 @@ TEST_F(OutboxTest, PostsTheSameAgainWhenItCantKeepThatItHas) {
   auto done = deliver(store(5));
   ASSERT_FALSE(done);
   EXPECT_THAT(done.error().text(), HasSubstr("acknowledge remote assistant terminal outbox: "));
-  EXPECT_THAT(delivered, IsEmpty());
+  EXPECT_EQ(valueOf(5, "delivery_status"), "pending");
   change("DROP TRIGGER full");
   EXPECT_TRUE(flushDue());
   auto posts = cloud.calls(posting);
   ASSERT_EQ(posts.size(), 2u);
   EXPECT_EQ(posts[0].body, posts[1].body);
-  EXPECT_THAT(delivered, ElementsAre("5 completed"));
+  EXPECT_EQ(valueOf(5, "delivery_status"), "delivered");
 }
 
 }  // namespace
