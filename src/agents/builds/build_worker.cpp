@@ -274,11 +274,6 @@ std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& co
 }
 
 ReviewResult BuildWorker::review(const Context& context, std::string_view diff) {
-  if (auto why = limiter_.exceeded()) {
-    warn(std::move(*why));
-    return {.skipped = true};
-  }
-  limiter_.record();
   auto run = run_->record();
   auto hasLeft = [&] { return accountOf(*bridge_.config()) != run.account; };
   auto skills = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs));
@@ -288,7 +283,6 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
   if (!result.error) return result;
   const auto& error = result.error->text();
   if (auto signal = rateLimitSignal(error); !signal.empty()) {
-    limiter_.tripRateLimit();
     warn(
         fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to protect your "
                     "subscription.",

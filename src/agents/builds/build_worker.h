@@ -68,7 +68,6 @@ class BuildWorker {
   const Emit emit_;
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;
-  ReviewLimiter limiter_{11};
   std::string commit_;  // the last one, until the agent goes on
   bool goesOn_ = false, hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end

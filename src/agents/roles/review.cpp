@@ -151,14 +151,4 @@ std::string clampRunes(std::string_view text, std::size_t count) {
   return (isMarked ? std::string(marker) : std::string()) + text::repair(text);
 }
 
-std::optional<std::string> ReviewLimiter::exceeded() const {
-  if (rateLimited_) {
-    return "Code review paused: the review model reported a rate limit. Skipping further review to protect your "
-           "subscription.";
-  }
-  if (count_ < ceiling_) return {};
-  return fmt::format("Code review limit reached ({} per build). Skipping further review to protect your subscription.",
-                     ceiling_);
-}
-
 }  // namespace pelora::agents

@@ -53,19 +53,4 @@ std::string summarizeFindings(std::vector<ReviewFinding> findings);
 // The last `count` characters of a text that is longer, behind a line that says so where there is room.
 std::string clampRunes(std::string_view text, std::size_t count);
 
-// How many reviews a build may still ask for.
-class ReviewLimiter {
- public:
-  explicit ReviewLimiter(int ceiling) : ceiling_(ceiling) {}
-
-  std::optional<std::string> exceeded() const;  // why there is no further one, for the user
-  void record() { ++count_; }
-  void tripRateLimit() { rateLimited_ = true; }
-
- private:
-  const int ceiling_;
-  int count_ = 0;
-  bool rateLimited_ = false;
-};
-
 }  // namespace pelora::agents

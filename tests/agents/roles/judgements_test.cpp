@@ -132,18 +132,12 @@ TEST_F(JudgementsTest, ALongInputLosesItsBeginning) {
   EXPECT_EQ(clampRunes(std::string(200, 'x'), 50), std::string(50, 'x'));
 }
 
-TEST_F(JudgementsTest, ReviewsStopAtTheirLimits) {
+TEST_F(JudgementsTest, LimitsOfServicesAreKnownByTheirWords) {
   EXPECT_EQ(rateLimitSignal("HTTP 429: quota"), "rate limit");
   EXPECT_EQ(rateLimitSignal("insufficient_quota"), "quota");
   EXPECT_EQ(rateLimitSignal("HTTP 503"), "overloaded");
   EXPECT_EQ(rateLimitSignal("no route"), "");
   EXPECT_EQ(rateLimitSignal("! [rejected] 6c429e01503b -> login (fetch first)"), "");
-  ReviewLimiter limiter(1);
-  EXPECT_FALSE(limiter.exceeded());
-  limiter.record();
-  EXPECT_THAT(*limiter.exceeded(), HasSubstr("(1 per build)"));
-  limiter.tripRateLimit();
-  EXPECT_THAT(*limiter.exceeded(), HasSubstr("reported a rate limit"));
 }
 
 TEST_F(JudgementsTest, EachCheckIsJudgedAlone) {
