@@ -1,5 +1,6 @@
 #include "agents/roles/checks.h"
 
+#include "agents/roles/cut_text.h"
 #include "base/text.h"
 
 namespace pelora::agents {

@@ -4,7 +4,7 @@
 
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
-#include "agents/worktrees/project_commands.h"
+#include "agents/roles/cut_text.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -92,11 +92,6 @@ std::string verdictOf(std::string_view reply, const std::vector<ReviewFinding>& 
 
 }  // namespace
 
-std::string tailOr(std::string_view text, std::size_t lines, std::string_view otherwise) {
-  auto tail = tailLines(text::trim(text), lines);
-  return tail.empty() ? std::string(otherwise) : tail;
-}
-
 ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& folder, const std::string& baseBranch) {
   auto base = text::trimmed(baseBranch);
   if (base.empty() || base.starts_with('-')) return {};
@@ -139,16 +134,6 @@ std::string summarizeFindings(std::vector<ReviewFinding> findings) {
   std::vector<std::string> lines;
   for (const auto& finding : findings) lines.push_back(fmt::format("[{}] {}", finding.severity, finding.message));
   return text::join(lines, "\n");
-}
-
-std::string clampRunes(std::string_view text, std::size_t count) {
-  constexpr std::string_view marker = "[... earlier review context truncated to fit the size budget ...]\n";
-  std::size_t length = 0;
-  for (auto rest = text; !rest.empty(); ++length) text::takeCharacter(rest);
-  if (length <= count) return std::string(text);
-  bool isMarked = count > marker.size();
-  for (auto left = length - count + (isMarked ? marker.size() : 0); left > 0; --left) text::takeCharacter(text);
-  return (isMarked ? std::string(marker) : std::string()) + text::repair(text);
 }
 
 }  // namespace pelora::agents

@@ -44,13 +44,7 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
                                    std::function<std::string(const std::vector<RoleSkill>& skills)> input,
                                    const std::vector<RoleSkill>& skills);
 
-// The last lines of what a model is shown, or what it reads where there is nothing.
-std::string tailOr(std::string_view text, std::size_t lines, std::string_view otherwise);
-
 // One line for each, the gravest first.
 std::string summarizeFindings(std::vector<ReviewFinding> findings);
-
-// The last `count` characters of a text that is longer, behind a line that says so where there is room.
-std::string clampRunes(std::string_view text, std::size_t count);
 
 }  // namespace pelora::agents

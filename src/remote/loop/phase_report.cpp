@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "agents/roles/review.h"
+#include "agents/roles/cut_text.h"
 #include "runtime/protocol/display_text.h"
 
 namespace pelora::remote {

@@ -3,6 +3,7 @@
 
 #include "agents/cli/cli_errors.h"
 #include "agents/roles/checks.h"
+#include "agents/roles/cut_text.h"
 #include "agents/roles/design_preview.h"
 #include "agents/roles/interview.h"
 #include "agents/roles/judge.h"
