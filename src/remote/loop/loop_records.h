@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/builds/build_report.h"
 #include "agents/builds/continuation.h"
 #include "agents/roles/role_skills.h"
 #include "base/times.h"
@@ -9,17 +10,6 @@
 namespace pelora::remote {
 
 inline constexpr std::string_view localLoopCapability = "desktop.local-loop.v1";
-
-struct CodeAgentLocalLoopClaimRequest {
-  std::string installID;
-  std::vector<std::string> engines, capabilities;
-
-  void members(auto&& json) {
-    json("InstallID", installID);
-    json("Engines", engines, json::OmitEmpty);
-    json("Capabilities", capabilities, json::OmitEmpty);
-  }
-};
 
 // The service wants to know how things stand in the workspace of a phase that was stopped.
 struct CodeAgentLocalLoopInspection {
@@ -66,7 +56,6 @@ struct CodeAgentLocalLoopRun {
   std::int64_t maxIterations = 0, wallClockSeconds = 0;
   std::int64_t reviewRound = 0, reviewRoundsMax = 0;
   std::string prURL;
-  Time leaseUntil;
   std::optional<CodeAgentLocalLoopGate> gate;
 
   Account account;  // for which it was claimed; not of the message
@@ -95,7 +84,6 @@ struct CodeAgentLocalLoopRun {
     json("ReviewRound", reviewRound);
     json("ReviewRoundsMax", reviewRoundsMax);
     json("PRURL", prURL);
-    json("LeaseUntil", leaseUntil);
     json("Gate", gate);
   }
 };
@@ -112,14 +100,13 @@ struct LocalLoopClaimResult {
   }
 };
 
-struct CodeAgentLocalLoopLease {
+// What the service wants of a phase that is being carried out. It says so in all its answers about one.
+struct LocalLoopOrders {
   std::uint64_t stopCheckpointID = 0;  // a stop to be acknowledged once the phase has ended
-  Time leaseUntil;
   bool cancelled = false;
 
   void members(auto&& json) {
     json("StopCheckpointID", stopCheckpointID);
-    json("LeaseUntil", leaseUntil);
     json("Cancelled", cancelled);
   }
 };
@@ -152,74 +139,18 @@ struct CodeAgentLocalLoopEventRequest {
   }
 };
 
-struct LocalLoopEventResult {
-  std::uint64_t stopCheckpointID = 0;
-  bool cancelled = false;
-
-  void members(auto&& json) {
-    json("StopCheckpointID", stopCheckpointID);
-    json("Cancelled", cancelled);
-  }
+struct LocalLoopScopeOutcome {
+  std::string question;  // somebody has to answer it first; else the rest
+  std::string spec;
+  std::vector<std::string> criteria;
 };
 
-struct CodeAgentLocalLoopScopeRequest {
-  std::string installID = {}, spec = {};
-  std::vector<std::string> criteria = {}, useCases = {};
-  std::string question = {};
-
-  void members(auto&& json) {
-    json("InstallID", installID);
-    json("Spec", spec, json::OmitEmpty);
-    json("Criteria", criteria, json::OmitEmpty);
-    json("UseCases", useCases, json::OmitEmpty);
-    json("Question", question, json::OmitEmpty);
-  }
-};
-
-struct CodeAgentLocalLoopCheckOutcome {
-  std::uint64_t skillID = 0;
-  bool passed = false;
-  std::string reason;
-
-  void members(auto&& json) {
-    json("SkillID", skillID);
-    json("Passed", passed);
-    json("Reason", reason, json::OmitEmpty);
-  }
-};
-
-// What a phase has pushed, for the service to judge.
-struct CodeAgentLocalLoopPromoteRequest {
-  std::string installID = {}, workBranch = {}, headSHA = {}, title = {}, summary = {};
-  bool testsPassed = false, buildPassed = false;
-  std::vector<std::string> criteriaMet = {};
-  std::int64_t findingsOpen = 0;
-  bool allCriteriaMet = false;
-  std::string gateVerdict = {};
-  bool gateDegraded = false;
-  std::string gateReviewer = {};
-  std::vector<std::string> gateFindings = {};
-  std::int64_t reviewRemediations = 0;
-  std::vector<CodeAgentLocalLoopCheckOutcome> checkSkillOutcomes = {};
-
-  void members(auto&& json) {
-    json("InstallID", installID);
-    json("WorkBranch", workBranch);
-    json("HeadSHA", headSHA, json::OmitEmpty);
-    json("Title", title, json::OmitEmpty);
-    json("Summary", summary, json::OmitEmpty);
-    json("TestsPassed", testsPassed);
-    json("BuildPassed", buildPassed);
-    json("CriteriaMet", criteriaMet, json::OmitEmpty);
-    json("FindingsOpen", findingsOpen, json::OmitEmpty);
-    json("AllCriteriaMet", allCriteriaMet, json::OmitEmpty);
-    json("GateVerdict", gateVerdict, json::OmitEmpty);
-    json("GateDegraded", gateDegraded, json::OmitEmpty);
-    json("GateReviewer", gateReviewer, json::OmitEmpty);
-    json("GateFindings", gateFindings, json::OmitEmpty);
-    json("ReviewRemediations", reviewRemediations, json::OmitEmpty);
-    json("CheckSkillOutcomes", checkSkillOutcomes, json::OmitEmpty);
-  }
+// What a build or a review has come to.
+struct LocalLoopBuildOutcome {
+  std::string localRun = {};  // "run-7", which did the work
+  std::string headSHA = {};   // its last commit; empty when there is nothing to push
+  std::string title = {}, summary = {};
+  agents::BuildReport report = {};
 };
 
 struct LocalLoopPromoteResult {
@@ -229,11 +160,6 @@ struct LocalLoopPromoteResult {
     json("State", state);
     json("Reason", reason);
   }
-};
-
-struct LocalLoopBudget {
-  bool cancelled = false;
-  void members(auto&& json) { json("Cancelled", cancelled); }
 };
 
 }  // namespace pelora::remote

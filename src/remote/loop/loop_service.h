@@ -15,17 +15,18 @@ class LocalLoopClient {
   bool isForUser() const { return accountOf(*bridge_.config()) == account_; }
 
   Result<LocalLoopClaimResult> claim(const Context& context, const std::vector<std::string>& engines) const;
-  Result<CodeAgentLocalLoopLease> renew(const Context& context, std::uint64_t run) const;
-  Result<LocalLoopEventResult> event(const Context& context, std::uint64_t run,
-                                     CodeAgentLocalLoopEventRequest request) const;
-  Result<> scope(const Context& context, std::uint64_t run, CodeAgentLocalLoopScopeRequest request) const;
-  Result<LocalLoopPromoteResult> promote(const Context& context, std::uint64_t run,
-                                         CodeAgentLocalLoopPromoteRequest request) const;
-  Result<LocalLoopBudget> budget(const Context& context, std::uint64_t run) const;
+  Result<LocalLoopOrders> renew(const Context& context, std::uint64_t run) const;
+  Result<LocalLoopOrders> event(const Context& context, std::uint64_t run,
+                                CodeAgentLocalLoopEventRequest request) const;
+  Result<> scope(const Context& context, std::uint64_t run, const LocalLoopScopeOutcome& outcome) const;
+  Result<LocalLoopPromoteResult> promote(const Context& context, const CodeAgentLocalLoopRun& phase,
+                                         const LocalLoopBuildOutcome& outcome) const;
+  Result<LocalLoopOrders> budget(const Context& context, std::uint64_t run) const;
 
  private:
-  template <class Reply, class Request>
-  Result<Reply> post(const Context& context, const std::string& path, Request request) const;
+  const std::string& installID() const { return bridge_.device().installID(); }
+  Result<std::string> call(const Context& context, std::string_view method, const std::string& path,
+                           std::string body = {}) const;
 
   Bridge& bridge_;
   const Account account_;

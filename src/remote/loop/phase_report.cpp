@@ -20,42 +20,6 @@ CodeAgentLocalLoopEventRequest shortened(CodeAgentLocalLoopEventRequest event) {
   return event;
 }
 
-std::vector<std::string> localLoopGateFindings(const std::vector<std::string>& findings) {
-  constexpr std::size_t most = 50;
-  std::vector<std::string> told;
-  for (const auto& finding : findings) {
-    if (told.size() < most && !text::isBlank(finding)) told.push_back(agents::clampRunes(text::trim(finding), 500));
-  }
-  return told;
-}
-
-std::vector<CodeAgentLocalLoopCheckOutcome> localLoopCheckOutcomes(
-    const std::vector<agents::CheckSkillOutcome>& outcomes) {
-  std::vector<CodeAgentLocalLoopCheckOutcome> told;
-  for (const auto& [skillID, passed, reason] : outcomes) {
-    told.push_back({skillID, passed, agents::clampRunes(text::trim(reason), 2000)});
-  }
-  return told;
-}
-
-CodeAgentLocalLoopPromoteRequest promotionOf(const CodeAgentLocalLoopRun& run, const LocalLoopBuildOutcome& outcome) {
-  return {.workBranch = text::trimmed(run.workBranch),
-          .headSHA = outcome.headSHA,
-          .title = agents::clampRunes(outcome.title, 255),
-          .summary = agents::clampRunes(outcome.summary, 20000),
-          .testsPassed = outcome.testsPassed,
-          .buildPassed = outcome.buildPassed,
-          .criteriaMet = outcome.criteriaMet,
-          .findingsOpen = outcome.findingsOpen,
-          .allCriteriaMet = outcome.allCriteriaMet,
-          .gateVerdict = outcome.gateVerdict,
-          .gateDegraded = outcome.gateDegraded,
-          .gateReviewer = agents::clampRunes(outcome.gateReviewer, 64),
-          .gateFindings = localLoopGateFindings(outcome.gateFindings),
-          .reviewRemediations = outcome.reviewRemediations,
-          .checkSkillOutcomes = localLoopCheckOutcomes(outcome.checkOutcomes)};
-}
-
 // One phase. Its lease is renewed by a thread of its own.
 class LocalLoopRunner {
  public:
@@ -72,13 +36,13 @@ class LocalLoopRunner {
   void runScope();
   void runBuild();
   void promote(const LocalLoopBuildOutcome& outcome);
-  void reportUnpushed(const LocalLoopBuildOutcome& outcome);
+  void reportUnpushed(const agents::BuildReport& report);
   void reportFailure(const Error& error);
 
   void tellIteration(std::int64_t number, const std::string& status);
   void checkBudget();
   bool post(CodeAgentLocalLoopEventRequest event);
-  void report(CodeAgentLocalLoopEventRequest event);
+  void tellEnd(CodeAgentLocalLoopEventRequest event);
 
   template <class Call>
   auto repeat(const Context& pausing, std::optional<int> most, const Call& call) -> decltype(call());
@@ -87,7 +51,7 @@ class LocalLoopRunner {
   Result<> keepLease();
   Result<> renew(const Context& context);
 
-  void heed(std::uint64_t stopCheckpointID, bool cancelled);
+  void heed(const LocalLoopOrders& orders);
   void cancelledByServer();
   void log(std::string_view what, const Error& error) const {
     logLine(fmt::format("[local-loop] {} run {}: {}", what, run_.runID, error.text()));
@@ -107,22 +71,18 @@ class LocalLoopRunner {
 void LocalLoopRunner::execute() {
   if (run_.phase == "scope") return runScope();
   if (run_.phase == "build" || run_.phase == "review") return runBuild();
-  report({.state = "failed", .detail = "this device does not know the phase " + run_.phase});
+  tellEnd({.state = "failed", .detail = "this device does not know the phase " + run_.phase});
 }
 
 void LocalLoopRunner::runScope() {
   if (!post({.status = "Scoping on " + bridgeHostName()})) return;
   auto outcome = engine_.scope(phase_, run_);
   if (!outcome) return reportFailure(outcome.error());
-  CodeAgentLocalLoopScopeRequest result{.question = text::trimmed(outcome->question)};
-  if (result.question.empty()) {
-    result.spec = outcome->spec;
-    result.criteria = outcome->criteria;
-  }
-  auto saved = deliver([&](const Context& context) { return service_.scope(context, run_.runID, result); });
+  auto saved = deliver([&](const Context& context) { return service_.scope(context, run_.runID, *outcome); });
   if (saved || serverCancelled_) return;
   log("scope", saved.error());
-  report({.state = "blocked", .detail = "scope result could not be saved: " + saved.error().text(), .transient = true});
+  tellEnd(
+      {.state = "blocked", .detail = "scope result could not be saved: " + saved.error().text(), .transient = true});
 }
 
 void LocalLoopRunner::runBuild() {
@@ -135,15 +95,14 @@ void LocalLoopRunner::runBuild() {
   auto progress = [this](std::int64_t number, const std::string& status) { tellIteration(number, status); };
   auto outcome = isReview ? engine_.review(phase_, run_, progress) : engine_.build(phase_, run_, progress);
   if (!outcome) return reportFailure(outcome.error());
-  outcome->headSHA.empty() ? reportUnpushed(*outcome) : promote(*outcome);
+  outcome->headSHA.empty() ? reportUnpushed(outcome->report) : promote(*outcome);
 }
 
 // What can't be told now is kept, and given again when the phase comes again.
 void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
   auto pushed = deliver([&](const Context&) { return engine_.push(phase_, run_, outcome); });
   if (!pushed) return reportFailure(pushed.error());
-  const auto request = promotionOf(run_, outcome);
-  auto promoted = deliver([&](const Context& context) { return service_.promote(context, run_.runID, request); });
+  auto promoted = deliver([&](const Context& context) { return service_.promote(context, run_, outcome); });
   if (promoted) {
     engine_.noteTold(outcome);
     if (promoted->state != "blocked") return;
@@ -152,41 +111,36 @@ void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
   if (serverCancelled_) return;
   if (!mayPass(promoted.error())) engine_.noteTold(outcome);  // the same would be refused again
   log("promote", promoted.error());
-  report({.state = "blocked",
-          .detail = fmt::format("pushed {} at {} but the promote call failed: {}", request.workBranch, request.headSHA,
-                                promoted.error().text()),
-          .iteration = outcome.iterations,
-          .transient = true});
+  tellEnd({.state = "blocked",
+           .detail = fmt::format("pushed {} at {} but the promote call failed: {}", text::trim(run_.workBranch),
+                                 outcome.headSHA, promoted.error().text()),
+           .iteration = outcome.report.iterations,
+           .transient = true});
 }
 
-void LocalLoopRunner::reportUnpushed(const LocalLoopBuildOutcome& outcome) {
-  auto reportWith = [&](std::string state, std::string otherwise, bool transient) {
-    auto detail = text::trimmed(outcome.detail);
-    report({.state = std::move(state),
-            .detail = detail.empty() ? std::move(otherwise) : std::move(detail),
-            .iteration = outcome.iterations,
-            .transient = transient});
-  };
-  if (outcome.stopReason == "cancelled" || phase_.ended()) {
-    reportWith("blocked", "this device stopped the run before it finished", true);
-  } else if (outcome.stopReason == "time_limit") {
-    reportWith(
-        "blocked",
-        fmt::format("the wall-clock budget ran out after {} iteration(s) with nothing to push", outcome.iterations),
-        false);
+void LocalLoopRunner::reportUnpushed(const agents::BuildReport& report) {
+  CodeAgentLocalLoopEventRequest event{.state = "blocked", .iteration = report.iterations};
+  if (report.stopReason == "cancelled" || phase_.ended()) {
+    event.detail = "this device stopped the run before it finished";
+    event.transient = true;
+  } else if (report.stopReason == "time_limit") {
+    event.detail =
+        fmt::format("the wall-clock budget ran out after {} iteration(s) with nothing to push", report.iterations);
   } else {
-    reportWith("failed", "the run finished without committing any changes", false);
+    event.state = "failed";
+    event.detail = "the agent finished without committing any changes";
   }
+  tellEnd(std::move(event));
 }
 
 void LocalLoopRunner::reportFailure(const Error& error) {
   if (phase_.ended()) {
-    return report({.state = "blocked",
-                   .detail = "this device stopped before the step finished: " + error.text(),
-                   .transient = true});
+    return tellEnd({.state = "blocked",
+                    .detail = "this device stopped before the step finished: " + error.text(),
+                    .transient = true});
   }
   bool isTransient = mayPass(error);
-  report({.state = isTransient ? "blocked" : "failed", .detail = error.text(), .transient = isTransient});
+  tellEnd({.state = isTransient ? "blocked" : "failed", .detail = error.text(), .transient = isTransient});
 }
 
 void LocalLoopRunner::tellIteration(std::int64_t number, const std::string& status) {
@@ -196,23 +150,23 @@ void LocalLoopRunner::tellIteration(std::int64_t number, const std::string& stat
 
 void LocalLoopRunner::checkBudget() {
   auto budget = service_.budget(phase_.within(callTime), run_.runID);
-  if (budget) return heed(0, budget->cancelled);
+  if (budget) return heed(*budget);
   if (!phase_.ended()) log("budget", budget.error());
 }
 
 // How it goes: the next such event tells it, too, if this one is lost. False when the service has ended the phase.
 bool LocalLoopRunner::post(CodeAgentLocalLoopEventRequest event) {
   auto told = service_.event(phase_.within(callTime), run_.runID, shortened(std::move(event)));
-  if (told) heed(told->stopCheckpointID, told->cancelled);
+  if (told) heed(*told);
   if (!told && !phase_.ended()) log("event", told.error());
   return !serverCancelled_;
 }
 
 // How it has ended.
-void LocalLoopRunner::report(CodeAgentLocalLoopEventRequest event) {
+void LocalLoopRunner::tellEnd(CodeAgentLocalLoopEventRequest event) {
   event = shortened(std::move(event));
   auto told = deliver([&](const Context& context) { return service_.event(context, run_.runID, event); });
-  if (told) heed(told->stopCheckpointID, told->cancelled);
+  if (told) heed(*told);
   if (!told && !serverCancelled_) log("event", told.error());
 }
 
@@ -248,8 +202,7 @@ Result<> LocalLoopRunner::keepLease() {
 }
 
 Result<> LocalLoopRunner::renew(const Context& context) {
-  auto lease = TRY(service_.renew(context.within(renewalTime), run_.runID));
-  heed(lease.stopCheckpointID, lease.cancelled);
+  heed(TRY(service_.renew(context.within(renewalTime), run_.runID)));
   return serverCancelled_ ? fail(errors::cancelled, "the service has ended the phase") : Result<>();
 }
 
@@ -260,7 +213,8 @@ void LocalLoopRunner::renewLoop(const Context& context) {
   }
 }
 
-void LocalLoopRunner::heed(std::uint64_t stopCheckpointID, bool cancelled) {
+void LocalLoopRunner::heed(const LocalLoopOrders& orders) {
+  const auto& [stopCheckpointID, cancelled] = orders;
   if (stopCheckpointID != 0) stopCheckpointID_ = stopCheckpointID;
   if (stopCheckpointID == 0 && !cancelled) return;
   logLine(fmt::format("[local-loop] run {} {} by the server", run_.runID, cancelled ? "cancelled" : "stopped"));

@@ -40,12 +40,12 @@ std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& run, std::string_vi
   return spec;
 }
 
-std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report, std::string_view stopReason) {
+std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report) {
   auto summary =
       fmt::format("## Scope\n\n{}\n\n## Result\n\n- Iterations: {}\n", text::firstLine(spec), report.iterations);
   summary += resultLine("Build", report.buildResult);
   summary += resultLine("Tests", report.testResult);
-  if (!stopReason.empty()) summary += fmt::format("- Stopped: {}\n", stopReason);
+  if (!report.stopReason.empty()) summary += fmt::format("- Stopped: {}\n", report.stopReason);
   if (!report.gateVerdict.empty()) {
     auto by = report.gateReviewer.empty() ? "" : fmt::format(" ({})", report.gateReviewer);
     summary += fmt::format("- Independent review: {}{}\n", report.gateVerdict, by);

@@ -10,6 +10,6 @@ namespace pelora::remote {
 std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& run, std::string_view diff);
 
 // What a build has come to, in Markdown, for the pull request.
-std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report, std::string_view stopReason);
+std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report);
 
 }  // namespace pelora::remote

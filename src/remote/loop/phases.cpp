@@ -57,46 +57,16 @@ bool hasResult(const agents::RunRecord& run) {
   return report && (run.state == "done" || (run.state == "stopped" && report->stopReason == "time_limit"));
 }
 
-LocalLoopBuildOutcome outcomeOf(const agents::RunRecord& run, const agents::BuildReport& report) {
-  LocalLoopBuildOutcome outcome{.localRun = run.id,
-                                .testsPassed = report.testsPassed,
-                                .buildPassed = report.buildPassed,
-                                .iterations = report.iterations,
-                                .stopReason = report.stopReason,
-                                .gateVerdict = report.gateVerdict,
-                                .gateDegraded = report.gateDegraded,
-                                .gateReviewer = report.gateReviewer,
-                                .reviewRemediations = report.reviewRemediations,
-                                .checkOutcomes = report.checkOutcomes};
-  const auto judged = report.criteria.value_or(std::vector<agents::CriterionResult>());
-  for (const auto& criterion : judged) {
-    if (criterion.status == "met") outcome.criteriaMet.push_back(criterion.text);
-  }
-  outcome.allCriteriaMet = !judged.empty() && outcome.criteriaMet.size() == judged.size();
-  for (const auto& finding : report.gateFindings) {
-    if (finding.severity != "minor") outcome.gateFindings.push_back(finding.message);
-  }
-  outcome.findingsOpen = std::int64_t(judged.size() - outcome.criteriaMet.size() + outcome.gateFindings.size());
-  if (run.state == "stopped" && text::isBlank(outcome.stopReason)) outcome.stopReason = "cancelled";
-  return outcome;
-}
-
 // With what there is to push, unless the run was cut off.
 Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
   if (run.state == "error") return fail(agents::withKindOfWords(Error(run.error)));
-  auto report = json::decode<agents::BuildReport>(run.report.text).value_or(agents::BuildReport());
-  auto outcome = outcomeOf(run, report);
-  if (context.ended()) outcome.stopReason = "cancelled";
-  if (outcome.stopReason == "cancelled") return outcome;
+  LocalLoopBuildOutcome outcome{.localRun = run.id};
+  outcome.report = json::decode<agents::BuildReport>(run.report.text).value_or(agents::BuildReport());
+  auto& stopReason = outcome.report.stopReason;
+  if (context.ended() || (run.state == "stopped" && text::isBlank(stopReason))) stopReason = "cancelled";
+  if (stopReason == "cancelled") return outcome;
   outcome.headSHA = TRY(resultOf(context, run));
-  if (!outcome.headSHA.empty()) {
-    outcome.summary = localLoopSummary(run.spec, report, outcome.stopReason);
-  } else if (outcome.stopReason == "time_limit") {
-    outcome.detail =
-        fmt::format("the wall-clock budget ran out after {} iteration(s) with nothing to push", outcome.iterations);
-  } else {
-    outcome.detail = "the agent finished without committing any changes";
-  }
+  outcome.summary = localLoopSummary(run.spec, outcome.report);
   return outcome;
 }
 

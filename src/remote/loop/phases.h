@@ -11,30 +11,6 @@ namespace pelora::remote {
 // Hears of each iteration as it begins, with a line about it.
 using LocalLoopProgress = std::function<void(std::int64_t iteration, const std::string& status)>;
 
-struct LocalLoopScopeOutcome {
-  std::string question;  // somebody has to answer it first; else the rest
-  std::string spec;
-  std::vector<std::string> criteria;
-};
-
-struct LocalLoopBuildOutcome {
-  std::string localRun = {};  // "run-7", which did the work
-  std::string headSHA = {};   // its last commit; empty when there is nothing to push
-  std::string title = {}, summary = {};
-  bool testsPassed = false, buildPassed = false;
-  std::vector<std::string> criteriaMet = {};
-  std::int64_t findingsOpen = 0, iterations = 0;
-  std::string stopReason = {};  // "cancelled", "time_limit", or the build's own
-  std::string detail = {};      // why there is nothing to push
-  bool allCriteriaMet = false;
-  std::string gateVerdict = {};
-  bool gateDegraded = false;
-  std::string gateReviewer = {};
-  std::vector<std::string> gateFindings = {};
-  std::int64_t reviewRemediations = 0;
-  std::vector<agents::CheckSkillOutcome> checkOutcomes = {};
-};
-
 // Carries out phases, one at a time. Each call returns when its agent has ended, soon after the context at the latest.
 // The errors are told to the service; mayPass() tells which may pass. Any thread may call.
 class LocalLoopEngine {

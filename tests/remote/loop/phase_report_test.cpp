@@ -31,10 +31,12 @@ class PhaseReport : public testing::Test, protected LoopService {
 TEST_F(PhaseReport, TellsHowABuildGoesAndHandsItIn) {
   engine.building = [](auto&, const LocalLoopProgress& progress) {
     for (int number = 1; number <= 4; ++number) progress(number, fmt::format("Iteration {} of 5", number));
-    return LocalLoopBuildOutcome{.headSHA = "c0ffee",
-                                 .title = "Add it",
-                                 .gateFindings = std::vector<std::string>(60, " leaks "),
-                                 .checkOutcomes = {{4, false, " no tests "}}};
+    return LocalLoopBuildOutcome{
+        .headSHA = "c0ffee",
+        .title = "Add it",
+        .report = {.criteria = {{{"c1", "It adds", "met", ""}, {"c2", "It works", "unmet", ""}}},
+                   .gateFindings = std::vector<agents::ReviewFinding>(60, {"major", " leaks "}),
+                   .checkOutcomes = {{4, false, " no tests "}}}};
   };
   carryOut("build");
   auto events = told("8/event");
@@ -47,6 +49,8 @@ TEST_F(PhaseReport, TellsHowABuildGoesAndHandsItIn) {
   EXPECT_EQ(promoted["WorkBranch"], "work");
   EXPECT_EQ(promoted["HeadSHA"], "c0ffee");
   EXPECT_EQ(promoted["GateFindings"].size(), 50u);
+  EXPECT_EQ(promoted["FindingsOpen"], 61);
+  EXPECT_EQ(promoted["CriteriaMet"], json::Value::parse(R"(["It adds"])"));
   EXPECT_EQ(promoted["CheckSkillOutcomes"][0]["Reason"], "no tests");
   EXPECT_THAT(engine.done, ElementsAre("push c0ffee", "told c0ffee"));
 }
@@ -61,12 +65,13 @@ TEST_F(PhaseReport, TellsWhyThereIsNothingToPush) {
       {"build", fails(errors::other), R"({"State":"failed","Detail":"no password=[redacted]"})"},
       {"review", fails(errors::unavailable),
        R"({"State":"blocked","Detail":"no password=[redacted]","Transient":true})"},
-      {"build", LocalLoopBuildOutcome{.iterations = 2, .stopReason = "time_limit"},
+      {"build", LocalLoopBuildOutcome{.report = {.iterations = 2, .stopReason = "time_limit"}},
        R"({"State":"blocked","Detail":"the wall-clock budget ran out after 2 iteration(s) with nothing to push",)"
        R"("Iteration":2})"},
-      {"build", LocalLoopBuildOutcome{.stopReason = "cancelled"},
+      {"build", LocalLoopBuildOutcome{.report = {.stopReason = "cancelled"}},
        R"({"State":"blocked","Detail":"this device stopped the run before it finished","Transient":true})"},
-      {"build", LocalLoopBuildOutcome{.detail = " nothing "}, R"({"State":"failed","Detail":"nothing"})"},
+      {"build", LocalLoopBuildOutcome(),
+       R"({"State":"failed","Detail":"the agent finished without committing any changes"})"},
       {"deploy", {}, R"({"State":"failed","Detail":"this device does not know the phase deploy"})"},
   };
   for (const auto& one : cases) {

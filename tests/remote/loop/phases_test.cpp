@@ -87,8 +87,7 @@ TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
       fakes::need(phases.build(context, phase(), [&](auto, const std::string& status) { progress.push_back(status); }));
   EXPECT_THAT(progress, ElementsAre("Iteration 1 of 5"));
   EXPECT_EQ(outcome.title, "Finish it");
-  EXPECT_TRUE(outcome.allCriteriaMet);
-  EXPECT_EQ(outcome.findingsOpen, 0);
+  EXPECT_EQ(outcome.report.criteria.value().at(0).status, "met");
   EXPECT_THAT(outcome.summary, HasSubstr("- Independent review: pass"));
   EXPECT_THAT(outcome.summary, HasSubstr("- [x] The repository diff implements the approved scope"));
   fakes::need(phases.push(context, phase(), outcome));
@@ -98,9 +97,7 @@ TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
   agent.work = [](auto&, auto&) { return Result<>(); };
   auto other = phase();
   other.runID = 9;
-  auto nothing = fakes::need(phases.build(context, other, ignore));
-  EXPECT_EQ(nothing.headSHA, "");
-  EXPECT_EQ(nothing.detail, "the agent finished without committing any changes");
+  EXPECT_EQ(fakes::need(phases.build(context, other, ignore)).headSHA, "");
 }
 
 TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
@@ -235,7 +232,7 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
     return working.sleep(1min);
   };
   auto stopped = fakes::need(phases.build(life, phase(), ignore));
-  EXPECT_EQ(stopped.stopReason, "cancelled");
+  EXPECT_EQ(stopped.report.stopReason, "cancelled");
   EXPECT_EQ(stopped.headSHA, "");
   phases.notePaused(phase());
   auto waiting = runs.registry().get("run-1")->record();
