@@ -114,8 +114,8 @@ struct Daemon {
     skills.restart();
     if (!newAccount) return;
     renewAgents();
-    relay.letGo();
-    workLoop.letGo();
+    relay.accountChanged();
+    workLoop.accountChanged();
   }
   void renewAgents() {
     codexModels.forget();

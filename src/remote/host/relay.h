@@ -25,7 +25,7 @@ class Relay {
   Room room();
 
   // Somebody else has signed in, who has another pairing, if any. What has begun goes on for the account before.
-  void letGo() { (void)wake_.offer({}); }
+  void accountChanged() { (void)wake_.offer({}); }
 
   // What an assistant has made, for the conversation that it works for; see Assistant.
   Result<> postArtifact(const Context& context, const Account& account, std::string_view conversationID,

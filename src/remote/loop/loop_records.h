@@ -40,13 +40,14 @@ struct CodeAgentLocalLoopGate {
   }
 };
 
-// A phase that this machine is to carry out, and has for as long as it renews its lease.
+// A phase that this machine is to carry out, and has for as long as it renews its lease. For the service, the phases of
+// one piece of work are a run.
 struct CodeAgentLocalLoopRun {
   std::string lifecycleProfileTenantCode, lifecycleProfileURL, lifecycleProfileToken;
   std::uint64_t conversationID = 0, tenantID = 0;
   std::optional<agents::Continuation> continuation;  // of a phase that was stopped
   std::uint64_t runID = 0;
-  std::string phase;   // "scope", "build" or "review"
+  std::string kind;    // "scope", "build" or "review"
   std::string engine;  // "claude", "codex" or "opencode"
   std::string repoURL, baseBranch, workBranch;
   std::string goal;  // what somebody asked for
@@ -68,7 +69,7 @@ struct CodeAgentLocalLoopRun {
     json("TenantID", tenantID);
     json("Continuation", continuation);
     json("RunID", runID);
-    json("Phase", phase);
+    json("Phase", kind);
     json("Engine", engine);
     json("RepoURL", repoURL);
     json("BaseBranch", baseBranch);
@@ -90,12 +91,12 @@ struct CodeAgentLocalLoopRun {
 
 struct LocalLoopClaimResult {
   std::optional<CodeAgentLocalLoopInspection> inspection;
-  std::optional<CodeAgentLocalLoopRun> run;
+  std::optional<CodeAgentLocalLoopRun> phase;
   std::int64_t retryAfterSeconds = 0;
 
   void members(auto&& json) {
     json("Inspection", inspection);
-    json("Run", run);
+    json("Run", phase);
     json("RetryAfterSeconds", retryAfterSeconds);
   }
 };

@@ -24,10 +24,10 @@ CodeAgentLocalLoopEventRequest shortened(CodeAgentLocalLoopEventRequest event) {
 class LocalLoopRunner {
  public:
   LocalLoopRunner(const Context& life, const LocalLoopClient& service, LocalLoopEngine& engine,
-                  const CodeAgentLocalLoopRun& run, PhaseTimes times)
-      : life_(life), service_(service), engine_(engine), run_(run), times_(times) {}
+                  const CodeAgentLocalLoopRun& phase, PhaseTimes times)
+      : life_(life), service_(service), engine_(engine), phase_(phase), times_(times) {}
 
-  const Context& context() const { return phase_; }
+  const Context& context() const { return context_; }
   void execute();
   void renewLoop(const Context& context);
   void acknowledgeStop();
@@ -54,13 +54,13 @@ class LocalLoopRunner {
   void heed(const LocalLoopOrders& orders);
   void cancelledByServer();
   void log(std::string_view what, const Error& error) const {
-    logLine(fmt::format("[local-loop] {} run {}: {}", what, run_.runID, error.text()));
+    logLine(fmt::format("[local-loop] {} run {}: {}", what, phase_.runID, error.text()));
   }
 
-  const Context life_, phase_ = life_.child();
+  const Context life_, context_ = life_.child();
   const LocalLoopClient& service_;
   LocalLoopEngine& engine_;
-  const CodeAgentLocalLoopRun& run_;
+  const CodeAgentLocalLoopRun& phase_;
   const PhaseTimes times_;
 
   // What the service has said meanwhile.
@@ -69,16 +69,16 @@ class LocalLoopRunner {
 };
 
 void LocalLoopRunner::execute() {
-  if (run_.phase == "scope") return runScope();
-  if (run_.phase == "build" || run_.phase == "review") return runBuild();
-  tellEnd({.state = "failed", .detail = "this device does not know the phase " + run_.phase});
+  if (phase_.kind == "scope") return runScope();
+  if (phase_.kind == "build" || phase_.kind == "review") return runBuild();
+  tellEnd({.state = "failed", .detail = "this device does not know the phase " + phase_.kind});
 }
 
 void LocalLoopRunner::runScope() {
   if (!post({.status = "Scoping on " + bridgeHostName()})) return;
-  auto outcome = engine_.scope(phase_, run_);
+  auto outcome = engine_.scope(context_, phase_);
   if (!outcome) return reportFailure(outcome.error());
-  auto saved = deliver([&](const Context& context) { return service_.scope(context, run_.runID, *outcome); });
+  auto saved = deliver([&](const Context& context) { return service_.scope(context, phase_.runID, *outcome); });
   if (saved || serverCancelled_) return;
   log("scope", saved.error());
   tellEnd(
@@ -86,33 +86,35 @@ void LocalLoopRunner::runScope() {
 }
 
 void LocalLoopRunner::runBuild() {
-  const bool isReview = run_.phase == "review";
+  const bool isReview = phase_.kind == "review";
   const auto host = bridgeHostName();
   bool goesOn =
-      isReview ? post({.state = "in-review", .status = fmt::format("AI review round {} on {}", run_.reviewRound, host)})
-               : post({.state = "building", .status = "Preparing the repository on " + host});
+      isReview
+          ? post({.state = "in-review", .status = fmt::format("AI review round {} on {}", phase_.reviewRound, host)})
+          : post({.state = "building", .status = "Preparing the repository on " + host});
   if (!goesOn) return;
   auto progress = [this](std::int64_t number, const std::string& status) { tellIteration(number, status); };
-  auto outcome = isReview ? engine_.review(phase_, run_, progress) : engine_.build(phase_, run_, progress);
+  auto outcome = isReview ? engine_.review(context_, phase_, progress) : engine_.build(context_, phase_, progress);
   if (!outcome) return reportFailure(outcome.error());
   outcome->headSHA.empty() ? reportUnpushed(outcome->report) : promote(*outcome);
 }
 
 // What can't be told now is kept, and given again when the phase comes again.
 void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
-  auto pushed = deliver([&](const Context&) { return engine_.push(phase_, run_, outcome); });
+  auto pushed = deliver([&](const Context&) { return engine_.push(context_, phase_, outcome); });
   if (!pushed) return reportFailure(pushed.error());
-  auto promoted = deliver([&](const Context& context) { return service_.promote(context, run_, outcome); });
+  auto promoted = deliver([&](const Context& context) { return service_.promote(context, phase_, outcome); });
   if (promoted) {
-    engine_.noteTold(outcome);
+    engine_.noteDelivered(outcome);
     if (promoted->state != "blocked") return;
-    return logLine(fmt::format("[local-loop] run {} was blocked by the stage gate: {}", run_.runID, promoted->reason));
+    return logLine(
+        fmt::format("[local-loop] run {} was blocked by the stage gate: {}", phase_.runID, promoted->reason));
   }
   if (serverCancelled_) return;
-  if (!mayPass(promoted.error())) engine_.noteTold(outcome);  // the same would be refused again
+  if (!mayPass(promoted.error())) engine_.noteDelivered(outcome);  // the same would be refused again
   log("promote", promoted.error());
   tellEnd({.state = "blocked",
-           .detail = fmt::format("pushed {} at {} but the promote call failed: {}", text::trim(run_.workBranch),
+           .detail = fmt::format("pushed {} at {} but the promote call failed: {}", text::trim(phase_.workBranch),
                                  outcome.headSHA, promoted.error().text()),
            .iteration = outcome.report.iterations,
            .transient = true});
@@ -120,7 +122,7 @@ void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
 
 void LocalLoopRunner::reportUnpushed(const agents::BuildReport& report) {
   CodeAgentLocalLoopEventRequest event{.state = "blocked", .iteration = report.iterations};
-  if (report.stopReason == "cancelled" || phase_.ended()) {
+  if (report.stopReason == "cancelled" || context_.ended()) {
     event.detail = "this device stopped the run before it finished";
     event.transient = true;
   } else if (report.stopReason == "time_limit") {
@@ -134,7 +136,7 @@ void LocalLoopRunner::reportUnpushed(const agents::BuildReport& report) {
 }
 
 void LocalLoopRunner::reportFailure(const Error& error) {
-  if (phase_.ended()) {
+  if (context_.ended()) {
     return tellEnd({.state = "blocked",
                     .detail = "this device stopped before the step finished: " + error.text(),
                     .transient = true});
@@ -149,23 +151,23 @@ void LocalLoopRunner::tellIteration(std::int64_t number, const std::string& stat
 }
 
 void LocalLoopRunner::checkBudget() {
-  auto budget = service_.budget(phase_.within(callTime), run_.runID);
+  auto budget = service_.budget(context_.within(callTime), phase_.runID);
   if (budget) return heed(*budget);
-  if (!phase_.ended()) log("budget", budget.error());
+  if (!context_.ended()) log("budget", budget.error());
 }
 
 // How it goes: the next such event tells it, too, if this one is lost. False when the service has ended the phase.
 bool LocalLoopRunner::post(CodeAgentLocalLoopEventRequest event) {
-  auto told = service_.event(phase_.within(callTime), run_.runID, shortened(std::move(event)));
+  auto told = service_.event(context_.within(callTime), phase_.runID, shortened(std::move(event)));
   if (told) heed(*told);
-  if (!told && !phase_.ended()) log("event", told.error());
+  if (!told && !context_.ended()) log("event", told.error());
   return !serverCancelled_;
 }
 
 // How it has ended.
 void LocalLoopRunner::tellEnd(CodeAgentLocalLoopEventRequest event) {
   event = shortened(std::move(event));
-  auto told = deliver([&](const Context& context) { return service_.event(context, run_.runID, event); });
+  auto told = deliver([&](const Context& context) { return service_.event(context, phase_.runID, event); });
   if (told) heed(*told);
   if (!told && !serverCancelled_) log("event", told.error());
 }
@@ -184,9 +186,9 @@ auto LocalLoopRunner::repeat(const Context& pausing, std::optional<int> most, co
 // It is done even when the phase was ended here, if the service hasn't done that.
 template <class Call>
 auto LocalLoopRunner::deliver(const Call& call) -> decltype(call(Context())) {
-  return repeat(phase_, mostTries, [&]() -> decltype(call(Context())) {
+  return repeat(context_, mostTries, [&]() -> decltype(call(Context())) {
     // However long the service is away: the work is done, and there is no other to be had from it meanwhile.
-    TRY(repeat(phase_, {}, [&] { return keepLease(); }));
+    TRY(repeat(context_, {}, [&] { return keepLease(); }));
     return call(Context().within(callTime));
   });
 }
@@ -202,7 +204,7 @@ Result<> LocalLoopRunner::keepLease() {
 }
 
 Result<> LocalLoopRunner::renew(const Context& context) {
-  heed(TRY(service_.renew(context.within(renewalTime), run_.runID)));
+  heed(TRY(service_.renew(context.within(renewalTime), phase_.runID)));
   return serverCancelled_ ? fail(errors::cancelled, "the service has ended the phase") : Result<>();
 }
 
@@ -217,33 +219,33 @@ void LocalLoopRunner::heed(const LocalLoopOrders& orders) {
   const auto& [stopCheckpointID, cancelled] = orders;
   if (stopCheckpointID != 0) stopCheckpointID_ = stopCheckpointID;
   if (stopCheckpointID == 0 && !cancelled) return;
-  logLine(fmt::format("[local-loop] run {} {} by the server", run_.runID, cancelled ? "cancelled" : "stopped"));
+  logLine(fmt::format("[local-loop] run {} {} by the server", phase_.runID, cancelled ? "cancelled" : "stopped"));
   cancelledByServer();
 }
 
 void LocalLoopRunner::cancelledByServer() {
   serverCancelled_ = true;
-  phase_.cancel();
+  context_.cancel();
 }
 
 // Only when nothing works on the phase any more.
 void LocalLoopRunner::acknowledgeStop() {
   if (stopCheckpointID_ == 0) return;
-  engine_.notePaused(run_);
+  engine_.notePaused(phase_);
   const CodeAgentLocalLoopEventRequest event{
       .stopCheckpointID = stopCheckpointID_,
       .stopAcknowledged = true,
       .detail =
           "The local phase exited. Partial repository changes are retained and require inspection before resuming."};
-  auto told = repeat(life_, mostTries, [&] { return service_.event(Context().within(callTime), run_.runID, event); });
+  auto told = repeat(life_, mostTries, [&] { return service_.event(Context().within(callTime), phase_.runID, event); });
   if (!told) log("stop acknowledgment", told.error());
 }
 
 }  // namespace
 
 void executePhase(const Context& life, const LocalLoopClient& service, LocalLoopEngine& engine,
-                  const CodeAgentLocalLoopRun& run, PhaseTimes times) {
-  LocalLoopRunner runner(life, service, engine, run, times);
+                  const CodeAgentLocalLoopRun& phase, PhaseTimes times) {
+  LocalLoopRunner runner(life, service, engine, phase, times);
   {
     Tasks renewing(runner.context());
     orLog("[local-loop] renewals", renewing.start("renew phase", [&](auto& context) { runner.renewLoop(context); }));

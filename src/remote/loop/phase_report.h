@@ -14,6 +14,6 @@ struct PhaseTimes {
 // phase ends with `life`, or when the service says so. Returns when all is told, as far as it can be. Errors are
 // logged.
 void executePhase(const Context& life, const LocalLoopClient& service, LocalLoopEngine& engine,
-                  const CodeAgentLocalLoopRun& run, PhaseTimes times = {});
+                  const CodeAgentLocalLoopRun& phase, PhaseTimes times = {});
 
 }  // namespace pelora::remote

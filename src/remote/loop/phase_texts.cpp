@@ -22,18 +22,18 @@ std::string criterionLine(const agents::CriterionResult& criterion) {
 
 }  // namespace
 
-std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& run, std::string_view diff) {
+std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& phase, std::string_view diff) {
   auto spec = fmt::format(
       "You are running AI review round {} of {} on pull request {} (branch {} into {}).\n\n"
       "Review the pull request diff below against the acceptance criteria and the repository's own rules (CLAUDE.md "
       "and the rules/ directory). Fix every correctness, security, tenant-isolation, data-integrity and convention "
       "finding directly on this branch. Keep the intended behaviour; do not revert the feature. Do not change CI "
       "workflows. When nothing needs fixing, make no edits.\n\n",
-      run.reviewRound, run.reviewRoundsMax, run.prURL, run.workBranch, run.baseBranch);
-  if (!text::isBlank(run.spec)) spec += fmt::format("APPROVED SCOPE:\n{}\n\n", text::trim(run.spec));
-  if (!run.criteria.empty()) {
+      phase.reviewRound, phase.reviewRoundsMax, phase.prURL, phase.workBranch, phase.baseBranch);
+  if (!text::isBlank(phase.spec)) spec += fmt::format("APPROVED SCOPE:\n{}\n\n", text::trim(phase.spec));
+  if (!phase.criteria.empty()) {
     spec += "ACCEPTANCE CRITERIA THE PULL REQUEST MUST MEET:\n";
-    for (const auto& criterion : run.criteria) spec += fmt::format("- {}\n", criterion);
+    for (const auto& criterion : phase.criteria) spec += fmt::format("- {}\n", criterion);
     spec += "\n";
   }
   if (!text::isBlank(diff)) spec += fmt::format("PULL REQUEST DIFF:\n{}\n", agents::tailLines(diff, mostDiffLines));

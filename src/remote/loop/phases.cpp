@@ -20,8 +20,8 @@ bool isOf(const agents::RunRecord& record, const Account& account, std::uint64_t
   return record.account == account && record.localLoopTenantID == tenant && record.localLoopRunID == run;
 }
 
-bool isOf(const agents::RunRecord& record, const CodeAgentLocalLoopRun& run) {
-  return isOf(record, run.account, run.tenantID, run.runID) && record.localLoopPhase == run.phase;
+bool isOf(const agents::RunRecord& record, const CodeAgentLocalLoopRun& phase) {
+  return isOf(record, phase.account, phase.tenantID, phase.runID) && record.localLoopPhase == phase.kind;
 }
 
 // The newest one that fits.
@@ -32,13 +32,13 @@ std::optional<agents::RunRecord> findRun(const agents::RunRegistry& runs, const 
   return found == records.end() ? std::nullopt : std::optional(std::move(*found));
 }
 
-std::vector<agents::InterviewTurn> answersOf(const CodeAgentLocalLoopRun& run) {
-  std::vector<agents::InterviewTurn> answers{{"What should the agent do?", text::trimmed(run.goal)}};
-  if (!run.criteria.empty()) {
-    answers.push_back({"Which acceptance criteria are already agreed?", text::join(run.criteria, "\n")});
+std::vector<agents::InterviewTurn> answersOf(const CodeAgentLocalLoopRun& phase) {
+  std::vector<agents::InterviewTurn> answers{{"What should the agent do?", text::trimmed(phase.goal)}};
+  if (!phase.criteria.empty()) {
+    answers.push_back({"Which acceptance criteria are already agreed?", text::join(phase.criteria, "\n")});
   }
-  if (!text::isBlank(run.scopeAnswers)) {
-    answers.push_back({"Answers to the earlier scope questions", text::trimmed(run.scopeAnswers)});
+  if (!text::isBlank(phase.scopeAnswers)) {
+    answers.push_back({"Answers to the earlier scope questions", text::trimmed(phase.scopeAnswers)});
   }
   return answers;
 }
@@ -87,8 +87,8 @@ std::string Phases::localLoopPlanner(const std::string& engine) {
 }
 
 // The clone of the phase's repository, with `branch` checked out as origin has it; an empty one becomes the default.
-Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoopRun& run, std::string& branch) {
-  auto url = text::trimmed(run.repoURL);
+Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoopRun& phase, std::string& branch) {
+  auto url = text::trimmed(phase.repoURL);
   if (!agents::isCloneableGitURL(url)) {
     return fail("the project repository URL is not a git URL the bridge can clone");
   }
@@ -108,17 +108,17 @@ Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoo
   return clone;
 }
 
-Result<LocalLoopScopeOutcome> Phases::scope(const Context& context, const CodeAgentLocalLoopRun& run) {
-  auto branch = run.baseBranch;
-  auto checkout = TRY(prepare(context, run, branch));
+Result<LocalLoopScopeOutcome> Phases::scope(const Context& context, const CodeAgentLocalLoopRun& phase) {
+  auto branch = phase.baseBranch;
+  auto checkout = TRY(prepare(context, phase, branch));
   const agents::RoleTask task{
-      .account = run.account,
-      .conversationID = run.conversationID,
-      .delegation = {run.lifecycleProfileURL, run.lifecycleProfileToken, run.lifecycleProfileTenantCode},
+      .account = phase.account,
+      .conversationID = phase.conversationID,
+      .delegation = {phase.lifecycleProfileURL, phase.lifecycleProfileToken, phase.lifecycleProfileTenantCode},
       .folder = checkout,
-      .program = localLoopPlanner(agents::normalizeCLI(run.engine))};
+      .program = localLoopPlanner(agents::normalizeCLI(phase.engine))};
   auto reply =
-      agents::askOrFinish(roles_, context, task, answersOf(run), agents::detectBuildTestCommands(checkout)).reply;
+      agents::askOrFinish(roles_, context, task, answersOf(phase), agents::detectBuildTestCommands(checkout)).reply;
   if (!reply) return fail(agents::withKindOfWords(reply.error().in("scope pass")));
   if (!reply->done) return LocalLoopScopeOutcome{.question = text::trimmed(reply->question)};
   LocalLoopScopeOutcome outcome{.spec = text::trimmed(reply->spec)};
@@ -126,94 +126,94 @@ Result<LocalLoopScopeOutcome> Phases::scope(const Context& context, const CodeAg
   return outcome;
 }
 
-agents::BuildRequest Phases::baseRequest(const CodeAgentLocalLoopRun& run, std::string baseBranch) {
-  const auto gate = run.gate.value_or(CodeAgentLocalLoopGate());
-  auto engine = agents::normalizeCLI(run.engine);
+agents::BuildRequest Phases::baseRequest(const CodeAgentLocalLoopRun& phase, std::string baseBranch) {
+  const auto gate = phase.gate.value_or(CodeAgentLocalLoopGate());
+  auto engine = agents::normalizeCLI(phase.engine);
   return {.access = {.cli = engine, .engineProvider = engine == "opencode" ? "subscription" : ""},
           .planner = {.planner = localLoopPlanner(engine)},
-          .repoURL = text::trimmed(run.repoURL),
+          .repoURL = text::trimmed(phase.repoURL),
           .baseBranch = std::move(baseBranch),
-          .testCmd = text::trimmed(run.testCommand),
-          .buildCmd = text::trimmed(run.buildCommand),
-          .caps = {.maxIterations = run.maxIterations > 0 ? run.maxIterations : usualIterations,
-                   .maxWallClockSecs = run.wallClockSeconds > 0 ? run.wallClockSeconds : usualSeconds,
+          .testCmd = text::trimmed(phase.testCommand),
+          .buildCmd = text::trimmed(phase.buildCommand),
+          .caps = {.maxIterations = phase.maxIterations > 0 ? phase.maxIterations : usualIterations,
+                   .maxWallClockSecs = phase.wallClockSeconds > 0 ? phase.wallClockSeconds : usualSeconds,
                    .maxReviewRemediations = gate.maxRemediationCycles},
-          .conversationID = run.conversationID,
-          .lifecycleProfileTenantCode = run.lifecycleProfileTenantCode,
-          .lifecycleProfileURL = run.lifecycleProfileURL,
-          .lifecycleProfileToken = run.lifecycleProfileToken,
+          .conversationID = phase.conversationID,
+          .lifecycleProfileTenantCode = phase.lifecycleProfileTenantCode,
+          .lifecycleProfileURL = phase.lifecycleProfileURL,
+          .lifecycleProfileToken = phase.lifecycleProfileToken,
           .reviewSkillIDs = gate.reviewSkillIDs,
           .checkSkillIDs = gate.checkSkillIDs,
           .gateSkillSnapshots = gate.skillSnapshots,
           .posture = "auto",
-          .localLoopTenantID = run.tenantID,
-          .localLoopRunID = run.runID,
-          .localLoopPhase = run.phase,
+          .localLoopTenantID = phase.tenantID,
+          .localLoopRunID = phase.runID,
+          .localLoopPhase = phase.kind,
           .unattended = true};
 }
 
-Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAgentLocalLoopRun& run,
+Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAgentLocalLoopRun& phase,
                                             const LocalLoopProgress& progress) {
-  TRY(localLoopValidBranch(run.workBranch));
-  auto branch = text::trimmed(run.baseBranch);
-  if (branch.empty()) TRY(prepare(context, run, branch));
-  auto request = baseRequest(run, branch);
-  request.spec = text::trimmed(text::isBlank(run.spec) ? run.goal : run.spec);
-  request.criteria = agents::assignCriterionIDs(run.criteria);
+  TRY(localLoopValidBranch(phase.workBranch));
+  auto branch = text::trimmed(phase.baseBranch);
+  if (branch.empty()) TRY(prepare(context, phase, branch));
+  auto request = baseRequest(phase, branch);
+  request.spec = text::trimmed(text::isBlank(phase.spec) ? phase.goal : phase.spec);
+  request.criteria = agents::assignCriterionIDs(phase.criteria);
   if (request.criteria.empty()) {
     request.criteria = agents::assignCriterionIDs(
         {"The repository diff implements the approved scope and the pinned build and test commands pass."});
   }
-  auto outcome = TRY(runPhase(context, run, std::move(request), progress));
-  outcome.title = text::firstLine(run.goal);
+  auto outcome = TRY(runPhase(context, phase, std::move(request), progress));
+  outcome.title = text::firstLine(phase.goal);
   return outcome;
 }
 
-Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeAgentLocalLoopRun& run,
+Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeAgentLocalLoopRun& phase,
                                              const LocalLoopProgress& progress) {
-  TRY(localLoopValidBranch(run.workBranch));
-  auto branch = run.workBranch;
-  auto checkout = TRY(prepare(context, run, branch));
-  const auto base = text::isBlank(run.baseBranch) ? "HEAD" : text::trimmed(run.baseBranch);
+  TRY(localLoopValidBranch(phase.workBranch));
+  auto branch = phase.workBranch;
+  auto checkout = TRY(prepare(context, phase, branch));
+  const auto base = text::isBlank(phase.baseBranch) ? "HEAD" : text::trimmed(phase.baseBranch);
   const agents::RunRecord pullRequest{.workspace = checkout, .baseBranch = "refs/remotes/origin/" + base};
   auto diff = agents::judgedPatchOf(context, pullRequest, "HEAD");
-  auto request = baseRequest(run, branch);
-  request.spec = localLoopReviewSpec(run, diff.value_or(""));
+  auto request = baseRequest(phase, branch);
+  request.spec = localLoopReviewSpec(phase, diff.value_or(""));
   request.criteria = agents::assignCriterionIDs(
       {fmt::format("Every finding raised in AI review round {} is fixed on the branch or explicitly justified, and the "
                    "pinned build and test commands pass.",
-                   run.reviewRound)});
-  auto outcome = TRY(runPhase(context, run, std::move(request), progress));
-  outcome.title = fmt::format("AI review round {}", run.reviewRound);
-  outcome.summary = fmt::format("AI review round {} of {} on {}\n\n{}", run.reviewRound, run.reviewRoundsMax, run.prURL,
-                                outcome.summary);
+                   phase.reviewRound)});
+  auto outcome = TRY(runPhase(context, phase, std::move(request), progress));
+  outcome.title = fmt::format("AI review round {}", phase.reviewRound);
+  outcome.summary = fmt::format("AI review round {} of {} on {}\n\n{}", phase.reviewRound, phase.reviewRoundsMax,
+                                phase.prURL, outcome.summary);
   return outcome;
 }
 
-Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const CodeAgentLocalLoopRun& run,
+Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                agents::BuildRequest request, const LocalLoopProgress& progress) {
-  if (accountOf(*launcher_.bridge().config()) != run.account) {
+  if (accountOf(*launcher_.bridge().config()) != phase.account) {
     return fail(errors::signInExpired, "somebody else has signed in on this device");
   }
-  if (auto earlier = untoldResult(context, run, request)) return resultWith(context, *earlier);
-  return resultWith(context, TRY(finishedRun(context, run, std::move(request), progress)));
+  if (auto earlier = undeliveredResult(context, phase, request)) return resultWith(context, *earlier);
+  return resultWith(context, TRY(finishedRun(context, phase, std::move(request), progress)));
 }
 
 // That of an earlier claim, which the network kept from the service.
-std::optional<agents::RunRecord> Phases::untoldResult(const Context& context, const CodeAgentLocalLoopRun& run,
-                                                      const agents::BuildRequest& request) {
-  if (run.continuation) return {};
-  auto earlier = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
+std::optional<agents::RunRecord> Phases::undeliveredResult(const Context& context, const CodeAgentLocalLoopRun& phase,
+                                                           const agents::BuildRequest& request) {
+  if (phase.continuation) return {};
+  auto earlier = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, phase); });
   if (!earlier || !hasResult(*earlier) || !isSameWork(*earlier, request)) return {};
   auto commit = resultOf(context, *earlier).value_or("");
-  if (commit.empty() || isTold(context, *earlier, commit)) return {};
+  if (commit.empty() || isDelivered(context, *earlier, commit)) return {};
   // Somebody has pushed since: a review has to look at that, too, and its own result would be refused for ever.
-  bool isOutdated = run.phase == "review" && !isAhead(context, *earlier, commit, run.workBranch);
+  bool isOutdated = phase.kind == "review" && !isAhead(context, *earlier, commit, phase.workBranch);
   return isOutdated ? std::nullopt : earlier;
 }
 
 // The record of the phase's run once it has ended, which it does with `context` at the latest.
-Result<agents::RunRecord> Phases::finishedRun(const Context& context, const CodeAgentLocalLoopRun& run,
+Result<agents::RunRecord> Phases::finishedRun(const Context& context, const CodeAgentLocalLoopRun& phase,
                                               agents::BuildRequest request, const LocalLoopProgress& progress) {
   struct Watch {
     Queue<std::int64_t> iterations{64};
@@ -227,8 +227,8 @@ Result<agents::RunRecord> Phases::finishedRun(const Context& context, const Code
                                  watch->iterations.close();
                                }};
   const auto most = request.caps.maxIterations;
-  auto begun = run.continuation ? resume(context, run, std::move(request), std::move(hooks))
-                                : builds_.start(context, std::move(request), std::move(hooks));
+  auto begun = phase.continuation ? resume(context, phase, std::move(request), std::move(hooks))
+                                  : builds_.start(context, std::move(request), std::move(hooks));
   if (!begun) {
     const auto& error = begun.error();
     return fail(error.is(agents::cloneFailed) ? agents::withKindOfWords(error) : Error(error.text()));
@@ -240,11 +240,11 @@ Result<agents::RunRecord> Phases::finishedRun(const Context& context, const Code
   return watch->finished;
 }
 
-Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context, const CodeAgentLocalLoopRun& run,
+Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                          agents::BuildRequest request, agents::BuildHooks hooks) {
-  const auto& continuation = *run.continuation;
+  const auto& continuation = *phase.continuation;
   auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
-    return isOf(record, run) && (record.state == "stopped" || record.continuationAttemptID == continuation.attemptID);
+    return isOf(record, phase) && (record.state == "stopped" || record.continuationAttemptID == continuation.attemptID);
   });
   if (!stopped) {
     return fail("The stopped phase workspace could not be found. Review its saved state before continuing.");
@@ -258,28 +258,29 @@ Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context,
                         std::move(hooks));
 }
 
-Result<> Phases::push(const Context& context, const CodeAgentLocalLoopRun& run, const LocalLoopBuildOutcome& outcome) {
+Result<> Phases::push(const Context& context, const CodeAgentLocalLoopRun& phase,
+                      const LocalLoopBuildOutcome& outcome) {
   auto local = runs_.registry().get(outcome.localRun);
   if (!local) return fail("the phase's run was discarded before it was pushed");
-  return pushToWorkBranch(context, local->record(), outcome.headSHA, run.workBranch);
+  return pushToWorkBranch(context, local->record(), outcome.headSHA, phase.workBranch);
 }
 
-void Phases::noteTold(const LocalLoopBuildOutcome& outcome) {
+void Phases::noteDelivered(const LocalLoopBuildOutcome& outcome) {
   auto local = runs_.registry().get(outcome.localRun);
-  if (local) remote::noteTold(Context().within(10s), local->record(), outcome.headSHA);
+  if (local) remote::noteDelivered(Context().within(10s), local->record(), outcome.headSHA);
 }
 
 // The agent may have been done when the stop came. Its result hasn't been told then, and goes on from there as well.
-void Phases::notePaused(const CodeAgentLocalLoopRun& run) {
+void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
   const auto context = Context().within(10s);
-  auto newest = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
+  auto newest = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, phase); });
   auto local = newest ? runs_.registry().get(newest->id) : nullptr;
   auto held = local ? local->lifecycle.take(context) : fail("there is none");
   if (!held) return;
   const auto record = local->record();
   auto commit = resultOf(context, record).value_or("");
-  bool isUntold = record.state == "done" && !commit.empty() && !isTold(context, record, commit);
-  if (record.state != "stopped" && !isUntold) return;
+  bool isUndelivered = record.state == "done" && !commit.empty() && !isDelivered(context, record, commit);
+  if (record.state != "stopped" && !isUndelivered) return;
   local->update([](agents::RunRecord& record) {
     record.state = "stopped";
     record.localLoopPaused = true;

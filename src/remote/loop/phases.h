@@ -18,21 +18,21 @@ class LocalLoopEngine {
   virtual ~LocalLoopEngine() = default;
 
   virtual std::vector<std::string> localLoopEngines(const Context& context) = 0;  // the agents that it has
-  virtual Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& run) = 0;
+  virtual Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& phase) = 0;
 
   // A result that the service hasn't got yet is given again, rather than made anew.
-  virtual Result<LocalLoopBuildOutcome> build(const Context& context, const CodeAgentLocalLoopRun& run,
+  virtual Result<LocalLoopBuildOutcome> build(const Context& context, const CodeAgentLocalLoopRun& phase,
                                               const LocalLoopProgress& progress) = 0;
-  virtual Result<LocalLoopBuildOutcome> review(const Context& context, const CodeAgentLocalLoopRun& run,
+  virtual Result<LocalLoopBuildOutcome> review(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                const LocalLoopProgress& progress) = 0;
 
   // Brings a result to the phase's work branch.
-  virtual Result<> push(const Context& context, const CodeAgentLocalLoopRun& run,
+  virtual Result<> push(const Context& context, const CodeAgentLocalLoopRun& phase,
                         const LocalLoopBuildOutcome& outcome) = 0;
   // The service has got the result.
-  virtual void noteTold(const LocalLoopBuildOutcome& outcome) = 0;
+  virtual void noteDelivered(const LocalLoopBuildOutcome& outcome) = 0;
   // Somebody decides how a phase goes on that was stopped. Its workspace is kept until then.
-  virtual void notePaused(const CodeAgentLocalLoopRun& run) = 0;
+  virtual void notePaused(const CodeAgentLocalLoopRun& phase) = 0;
 
   // How things stand in the workspace of such a phase, for the service.
   virtual CodeAgentLocalLoopEventRequest inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) = 0;
@@ -51,29 +51,29 @@ class Phases : public LocalLoopEngine {
         models_(models) {}
 
   std::vector<std::string> localLoopEngines(const Context& context) override;
-  Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& run) override;
-  Result<LocalLoopBuildOutcome> build(const Context& context, const CodeAgentLocalLoopRun& run,
+  Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& phase) override;
+  Result<LocalLoopBuildOutcome> build(const Context& context, const CodeAgentLocalLoopRun& phase,
                                       const LocalLoopProgress& progress) override;
-  Result<LocalLoopBuildOutcome> review(const Context& context, const CodeAgentLocalLoopRun& run,
+  Result<LocalLoopBuildOutcome> review(const Context& context, const CodeAgentLocalLoopRun& phase,
                                        const LocalLoopProgress& progress) override;
-  Result<> push(const Context& context, const CodeAgentLocalLoopRun& run,
+  Result<> push(const Context& context, const CodeAgentLocalLoopRun& phase,
                 const LocalLoopBuildOutcome& outcome) override;
-  void noteTold(const LocalLoopBuildOutcome& outcome) override;
-  void notePaused(const CodeAgentLocalLoopRun& run) override;
+  void noteDelivered(const LocalLoopBuildOutcome& outcome) override;
+  void notePaused(const CodeAgentLocalLoopRun& phase) override;
   CodeAgentLocalLoopEventRequest inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) override;
 
  private:
   std::string localLoopPlanner(const std::string& engine);
-  Result<fs::path> prepare(const Context& context, const CodeAgentLocalLoopRun& run, std::string& branch);
-  agents::BuildRequest baseRequest(const CodeAgentLocalLoopRun& run, std::string baseBranch);
+  Result<fs::path> prepare(const Context& context, const CodeAgentLocalLoopRun& phase, std::string& branch);
+  agents::BuildRequest baseRequest(const CodeAgentLocalLoopRun& phase, std::string baseBranch);
 
-  Result<LocalLoopBuildOutcome> runPhase(const Context& context, const CodeAgentLocalLoopRun& run,
+  Result<LocalLoopBuildOutcome> runPhase(const Context& context, const CodeAgentLocalLoopRun& phase,
                                          agents::BuildRequest request, const LocalLoopProgress& progress);
-  std::optional<agents::RunRecord> untoldResult(const Context& context, const CodeAgentLocalLoopRun& run,
-                                                const agents::BuildRequest& request);
-  Result<agents::RunRecord> finishedRun(const Context& context, const CodeAgentLocalLoopRun& run,
+  std::optional<agents::RunRecord> undeliveredResult(const Context& context, const CodeAgentLocalLoopRun& phase,
+                                                     const agents::BuildRequest& request);
+  Result<agents::RunRecord> finishedRun(const Context& context, const CodeAgentLocalLoopRun& phase,
                                         agents::BuildRequest request, const LocalLoopProgress& progress);
-  Result<std::shared_ptr<agents::AgentRun>> resume(const Context& context, const CodeAgentLocalLoopRun& run,
+  Result<std::shared_ptr<agents::AgentRun>> resume(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                    agents::BuildRequest request, agents::BuildHooks hooks);
 
   agents::Launcher& launcher_;

@@ -33,7 +33,7 @@ std::string pushedNote(const agents::RunRecord& run, const std::string& commit) 
   return fmt::format("{}/pushed/{}", notesOf(run), commit);
 }
 
-std::string toldNote(const agents::RunRecord& run) {
+std::string deliveredNote(const agents::RunRecord& run) {
   return fmt::format("{}/told/{}", notesOf(run), run.localLoopPhase);
 }
 
@@ -115,13 +115,13 @@ bool isAhead(const Context& context, const agents::RunRecord& run, const std::st
       .has_value();
 }
 
-void noteTold(const Context& context, const agents::RunRecord& run, const std::string& commit) {
-  auto noted = agents::gitAnswer(context, run.workspace, {"update-ref", toldNote(run), commit});
+void noteDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit) {
+  auto noted = agents::gitAnswer(context, run.workspace, {"update-ref", deliveredNote(run), commit});
   orLog("[local-loop] note a result", noted ? Result<>() : fail(noted.error()));
 }
 
-bool isTold(const Context& context, const agents::RunRecord& run, const std::string& commit) {
-  return agents::commitOf(context, run.workspace, toldNote(run)).value_or("") == commit;
+bool isDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit) {
+  return agents::commitOf(context, run.workspace, deliveredNote(run)).value_or("") == commit;
 }
 
 }  // namespace pelora::remote

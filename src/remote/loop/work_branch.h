@@ -24,7 +24,7 @@ bool isAhead(const Context& context, const agents::RunRecord& run, const std::st
              const std::string& workBranch);
 
 // Whether the service knows of this result.
-void noteTold(const Context& context, const agents::RunRecord& run, const std::string& commit);
-bool isTold(const Context& context, const agents::RunRecord& run, const std::string& commit);
+void noteDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit);
+bool isDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit);
 
 }  // namespace pelora::remote

@@ -66,13 +66,13 @@ void WorkLoop::tick(const Context& context) {
     waiting_ = account;
   }
   if (!isOn()) {  // any more
-    if (claimed->run) giveBack(claiming, service, claimed->run->runID);
+    if (claimed->phase) giveBack(claiming, service, claimed->phase->runID);
   } else if (claimed->inspection) {
-    if (take(*claimed->inspection, account)) inspect(claiming, service, *claimed->inspection);
-  } else if (claimed->run && take(*claimed->run, account)) {
-    const auto& run = *claimed->run;
-    bridge_.logf("[local-loop] claimed run {} phase {} engine {}", run.runID, run.phase, run.engine);
-    executePhase(context, service, engine_, run, times_.phase);
+    if (accept(*claimed->inspection, account)) inspect(claiming, service, *claimed->inspection);
+  } else if (claimed->phase && accept(*claimed->phase, account)) {
+    const auto& phase = *claimed->phase;
+    bridge_.logf("[local-loop] claimed run {} phase {} engine {}", phase.runID, phase.kind, phase.engine);
+    executePhase(context, service, engine_, phase, times_.phase);
   }
 }
 
@@ -85,7 +85,7 @@ void WorkLoop::giveBack(const Context& context, const LocalLoopClient& service, 
 
 // Phases run what a project's settings name, without a signature: at least they are those of the user's own workspace.
 template <class Work>
-bool WorkLoop::take(Work& work, const Account& account) {
+bool WorkLoop::accept(Work& work, const Account& account) {
   work.account = account;
   if (work.tenantID == account.tenantID) return true;
   bridge_.logf("[local-loop] run {} of another workspace is left alone", work.runID);

@@ -19,8 +19,8 @@ class WorkLoop {
 
   Room room();
 
-  // Another account has signed in: it is asked for phases at once. A running one goes on for the account before.
-  void letGo() { wakeUp(); }
+  // The service is asked for phases of the new account at once. A running one goes on for the account before.
+  void accountChanged() { wakeUp(); }
 
  private:
   void runLocalLoop(const Context& context);
@@ -28,7 +28,7 @@ class WorkLoop {
   void tick(const Context& context);
   void giveBack(const Context& context, const LocalLoopClient& service, std::uint64_t run);
   template <class Work>
-  bool take(Work& work, const Account& account);
+  bool accept(Work& work, const Account& account);
   void inspect(const Context& context, const LocalLoopClient& service, const CodeAgentLocalLoopInspection& asked);
   void handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply);
   bool localLoopReady() const;

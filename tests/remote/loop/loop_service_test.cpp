@@ -14,7 +14,7 @@ TEST(LocalLoopClient, NamesThisInstallationInEachCall) {
   cloud.replace("/code-agent/local-loop/", fakes::answers(200, R"({"Run":null,"Cancelled":true})"));
   LocalLoopClient service(*bridge, accountOf(*bridge->config()));
 
-  EXPECT_FALSE(fakes::need(service.claim(Context(), {"codex"})).run);
+  EXPECT_FALSE(fakes::need(service.claim(Context(), {"codex"})).phase);
   EXPECT_TRUE(fakes::need(service.renew(Context(), 8)).cancelled);
   EXPECT_TRUE(fakes::need(service.event(Context(), 8, {.installID = "another", .iteration = 2})).cancelled);
   EXPECT_TRUE(fakes::need(service.budget(Context(), 8)).cancelled);

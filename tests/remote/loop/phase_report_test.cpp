@@ -18,7 +18,7 @@ class PhaseReport : public testing::Test, protected LoopService {
 
   void carryOut(std::string phase, PhaseTimes times = {.pause = 1ms}) {
     const LocalLoopClient service(*bridge, bridge.account());
-    CodeAgentLocalLoopRun run{.tenantID = 3, .runID = 8, .phase = std::move(phase), .workBranch = " work "};
+    CodeAgentLocalLoopRun run{.tenantID = 3, .runID = 8, .kind = std::move(phase), .workBranch = " work "};
     run.reviewRound = 2;
     executePhase(life, service, engine, run, times);
   }

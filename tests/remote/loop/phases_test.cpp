@@ -50,7 +50,7 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
   ~PhasesTest() override { bridge->tasks().stop(); }
 
   CodeAgentLocalLoopRun phase(const std::string& name = "build") const {
-    CodeAgentLocalLoopRun run{.tenantID = 3, .runID = 8, .phase = name, .repoURL = "https://git.test/origin.git"};
+    CodeAgentLocalLoopRun run{.tenantID = 3, .runID = 8, .kind = name, .repoURL = "https://git.test/origin.git"};
     run.baseBranch = "main";
     run.workBranch = "feature/login";
     run.goal = "Finish it\nsoon";
@@ -106,7 +106,7 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   EXPECT_EQ(build().headSHA, first.headSHA);
   EXPECT_EQ(agent.tasks.size(), turns);
   fakes::need(phases.push(context, phase(), first));
-  phases.noteTold(first);
+  phases.noteDelivered(first);
 
   // What an earlier build of the same work has pushed is replaced, but nobody else's.
   agent.work = PlayedAgent::writes("better\n");
@@ -114,7 +114,7 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   EXPECT_NE(second.headSHA, first.headSHA);
   fakes::need(phases.push(context, phase(), second));
   EXPECT_EQ(published("code"), "better");
-  phases.noteTold(second);
+  phases.noteDelivered(second);
 
   git({"switch", "-q", "feature/login"});
   write("app/code", "Ann's\n");
@@ -189,7 +189,7 @@ TEST_F(PhasesTest, ReviewAgainWhatOthersHavePushedMeanwhile) {
   auto again = fakes::need(phases.review(context, phase("review"), ignore));
   fakes::need(phases.push(context, phase("review"), again));
   EXPECT_EQ(published("code") + published("other"), "reviewedAnn's");
-  phases.noteTold(again);
+  phases.noteDelivered(again);
 
   // Somebody makes one commit of all.
   git({"reset", "-q", "--hard", "origin/feature/login"});

@@ -29,7 +29,7 @@ class ScriptedEngine : public LocalLoopEngine {
     pushes.pop_front();
     return result;
   }
-  void noteTold(const LocalLoopBuildOutcome& outcome) override { done.push_back("told " + outcome.headSHA); }
+  void noteDelivered(const LocalLoopBuildOutcome& outcome) override { done.push_back("told " + outcome.headSHA); }
   void notePaused(const Run&) override { done.push_back("paused"); }
   CodeAgentLocalLoopEventRequest inspect(const Context&, const CodeAgentLocalLoopInspection& asked) override {
     return {.inspectionCheckpointID = asked.checkpointID, .inspectionToken = asked.requestToken};

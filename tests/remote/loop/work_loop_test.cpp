@@ -56,7 +56,7 @@ TEST_F(WorkLoopTest, IsOnOnlyForTheAccountThatSwitchedItOn) {
     fakes::answers(200, R"({"Run":{"TenantID":3,"RunID":8,"Phase":"scope"}})")(request, reply);
   });
   begin();
-  workLoop.letGo();
+  workLoop.accountChanged();
   EXPECT_EQ(told("8/event", 1).at(0)["State"], "blocked");
   EXPECT_EQ(told("claim").size(), 1u);
 }
@@ -75,7 +75,7 @@ TEST_F(WorkLoopTest, IsOnForWhoeverIsSignedInWhenItFindsOnlyTheSwitch) {
   (void)workLoop.room();
   write(true);
   begin();
-  workLoop.letGo();
+  workLoop.accountChanged();
   EXPECT_EQ(told("claim", 1).size(), 1u);
   signIn(7);
   EXPECT_EQ(call("GET"), R"(200 {"enabled":false})");
