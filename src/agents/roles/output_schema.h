@@ -4,15 +4,11 @@
 
 #include "base/result.h"
 
-// The part of JSON Schema that answers of models are checked with: "type" (but for "null"), "required", "properties",
-// "additionalProperties" (true or false), "items" and "enum". Nothing is checked in a value without a "type" but
-// "enum".
 namespace pelora::agents {
 
-// Fails for a schema that uses anything else.
-Result<> validateLifecycleSchemaDefinition(std::string_view schema);
-
-// `output` must be JSON and nothing else.
+// Whether a model has answered with JSON, and nothing else, as it was asked to. `schema` is a JSON Schema as roles have
+// them: each value has a "type" of "object", "array", "string" or "boolean", and may have an "enum". Objects list what
+// is "required", and have no other members than their "properties".
 Result<> validateLifecycleStructuredOutput(std::string_view schema, std::string_view output);
 
 }  // namespace pelora::agents

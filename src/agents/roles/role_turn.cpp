@@ -53,7 +53,7 @@ class RoleTurn {
   bool mustLeaveWorkspace() const { return request_.role == "judge" || request_.role == "review"; }
 
   Result<> prepare();
-  Result<> demandJSON();
+  void demandJSON();
   Result<> admit();
   Result<std::string> work(const Context& context);
   Result<std::string> exchange(const Context& wanted, runtime::OpenTurn& turn);
@@ -134,7 +134,7 @@ Result<> RoleTurn::prepare() {
                 .input = request_.input,
                 .response = {.format = "text"},
                 .workspaceAccess = "read-only"};
-  if (!request_.schema.empty()) TRY_IN("lifecycle response contract", demandJSON());
+  if (!request_.schema.empty()) demandJSON();
   TRY_IN("validate lifecycle runtime request", runtime::validateRequest(execution_, instance().capabilities));
 
   evidence_.requestID = execution_.requestID;
@@ -150,10 +150,9 @@ Result<> RoleTurn::prepare() {
 }
 
 // Whoever can't hold on to a schema is told of it.
-Result<> RoleTurn::demandJSON() {
+void RoleTurn::demandJSON() {
   const auto& schema = request_.schema;
   auto& instructions = execution_.instructions;
-  TRY(validateLifecycleSchemaDefinition(schema));
   evidence_.structuredRequested = true;
   evidence_.structuredApplied = instance().capabilities.structuredOutput;
   if (evidence_.structuredApplied) {
@@ -161,7 +160,6 @@ Result<> RoleTurn::demandJSON() {
   } else {
     instructions += fmt::format("{}{}{}", instructions.empty() ? "" : "\n\n", schemaInstruction, schema);
   }
-  return {};
 }
 
 // Gives the turn its place among the AI sessions of this machine.

@@ -15,6 +15,9 @@ namespace {
 
 using Stage = fakes::ScriptedAdapter::Stage;
 
+constexpr auto schema =
+    R"({"type":"object","required":["done"],"properties":{"done":{"type":"boolean"},"why":{"type":"string"}}})";
+
 class RoleTurnTest : public testing::Test {
  protected:
   RoleTurnTest() {
@@ -44,11 +47,9 @@ class RoleTurnTest : public testing::Test {
                         .folder = workspace.path(),
                         .program = "codex",
                         .model = "codex-cli"};
-    return roles.ask(context, task,
-                     {.role = role,
-                      .instructions = "Be strict.",
-                      .input = [](auto&) { return "Is it done?"; },
-                      .schema = R"({"type":"object","required":["done"]})"});
+    return roles.ask(
+        context, task,
+        {.role = role, .instructions = "Be strict.", .input = [](auto&) { return "Is it done?"; }, .schema = schema});
   }
 
   std::string statusOf(const LifecycleStageEvidence& evidence) {
@@ -98,10 +99,9 @@ TEST_F(RoleTurnTest, IsOneRecordedTurnThatMayOnlyRead) {
 TEST_F(RoleTurnTest, TellsTheSchemaToThoseWhoKnowNone) {
   agent->instance.capabilities.structuredOutput = false;
   agent->then([&](Stage& stage) {
-    stage.say(stage.request.instructions.ends_with(R"(JSON Schema. Do not use Markdown fences or add prose:
-{"type":"object","required":["done"]})")
-                  ? R"({"done":true})"
-                  : stage.request.instructions);
+    constexpr std::string_view asked = "JSON Schema. Do not use Markdown fences or add prose:\n";
+    stage.say(stage.request.instructions.ends_with(fmt::format("{}{}", asked, schema)) ? R"({"done":true})"
+                                                                                       : stage.request.instructions);
     stage.status("completed");
   });
   EXPECT_EQ(ask("plan").content.value_or("(failed)"), R"({"done":true})");
