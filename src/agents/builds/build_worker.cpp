@@ -276,9 +276,9 @@ std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& co
 ReviewResult BuildWorker::review(const Context& context, std::string_view diff) {
   auto run = run_->record();
   auto hasLeft = [&] { return accountOf(*bridge_.config()) != run.account; };
-  auto skills = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs));
-  if (!skills) return {.findings = {{"major", skills.error().text()}}, .skipped = hasLeft()};
-  auto result = runLifecycleReview(roles_, context, taskFor(run.cli, run.cliModel), diff, criteria_, *skills);
+  auto rules = skills(context, request_.reviewSkillIDs).map(limitSkills);
+  if (!rules) return {.findings = {{"major", rules.error().text()}}, .skipped = hasLeft()};
+  auto result = runLifecycleReview(roles_, context, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
   if (result.evidence) keep(*result.evidence);
   if (!result.error) return result;
   const auto& error = result.error->text();
@@ -296,9 +296,9 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
 std::vector<CheckSkillOutcome> BuildWorker::check(const Context& context, std::string_view diff,
                                                   std::string_view verification) {
   auto run = run_->record();
-  auto others = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs)).value_or(std::vector<RoleSkill>());
-  auto checks = runCheckSkillsWithFetcher(roles_, context, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
-                                          verification, others, skillsFor(request_.checkSkillIDs));
+  auto rules = skills(context, request_.reviewSkillIDs).map(limitSkills).value_or(std::vector<RoleSkill>());
+  auto checks = runCheckSkills(roles_, context, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
+                               verification, skills(context, request_.checkSkillIDs), rules);
   for (const auto& evidence : checks.evidence) keep(evidence);
   return std::move(checks.outcomes);
 }
@@ -315,8 +315,9 @@ RoleTask BuildWorker::taskFor(const std::string& program, const std::string& mod
           .outlasts = patience()};
 }
 
-SkillFetcher BuildWorker::skillsFor(const std::vector<std::uint64_t>& ids) const {
-  return gateSkillFetcher(roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
+Result<std::vector<RoleSkill>> BuildWorker::skills(const Context& context,
+                                                   const std::vector<std::uint64_t>& ids) const {
+  return fetchGateSkills(context, roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
 }
 
 void BuildWorker::keep(const LifecycleStageEvidence& evidence) {

@@ -51,7 +51,7 @@ class BuildWorker {
   std::vector<CheckSkillOutcome> check(const Context& context, std::string_view diff, std::string_view verification);
 
   RoleTask taskFor(const std::string& program, const std::string& model) const;
-  SkillFetcher skillsFor(const std::vector<std::uint64_t>& ids) const;
+  Result<std::vector<RoleSkill>> skills(const Context& context, const std::vector<std::uint64_t>& ids) const;
   void keep(const LifecycleStageEvidence& evidence);
   void noteProgress(BuildReport soFar) const;
   void warn(const std::string& message);

@@ -45,13 +45,11 @@ CheckSkillOutcome outcomeOf(const RoleSkill& check, const ReviewResult& result) 
 
 }  // namespace
 
-CheckOutcomes runCheckSkillsWithFetcher(Roles& roles, const Context& context, const RoleTask& task,
-                                        const std::vector<std::uint64_t>& skillIDs, std::string_view diff,
-                                        std::string_view verification, const std::vector<RoleSkill>& others,
-                                        const SkillFetcher& fetch) {
+CheckOutcomes runCheckSkills(Roles& roles, const Context& context, const RoleTask& task,
+                             const std::vector<std::uint64_t>& skillIDs, std::string_view diff,
+                             std::string_view verification, const Result<std::vector<RoleSkill>>& checks,
+                             const std::vector<RoleSkill>& others) {
   CheckOutcomes all;
-  if (skillIDs.empty()) return all;
-  auto checks = fetch ? fetch(context) : std::vector<RoleSkill>();
   for (auto id : skillIDs) {
     if (!checks) {
       all.outcomes.push_back({id, false, "this check could not be loaded on the device: " + checks.error().text()});

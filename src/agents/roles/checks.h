@@ -21,10 +21,10 @@ struct CheckOutcomes {
   std::vector<LifecycleStageEvidence> evidence;  // of those that a model has judged
 };
 
-// Each skill is one check of the change, and judged alone. `fetch` gives their texts, `others` come with each.
-CheckOutcomes runCheckSkillsWithFetcher(Roles& roles, const Context& context, const RoleTask& task,
-                                        const std::vector<std::uint64_t>& skillIDs, std::string_view diff,
-                                        std::string_view verification, const std::vector<RoleSkill>& others,
-                                        const SkillFetcher& fetch);
+// Each skill is one check of the change, and judged alone. `checks` has their texts, `others` come with each.
+CheckOutcomes runCheckSkills(Roles& roles, const Context& context, const RoleTask& task,
+                             const std::vector<std::uint64_t>& skillIDs, std::string_view diff,
+                             std::string_view verification, const Result<std::vector<RoleSkill>>& checks,
+                             const std::vector<RoleSkill>& others);
 
 }  // namespace pelora::agents

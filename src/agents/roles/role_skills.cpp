@@ -37,24 +37,6 @@ bool has(const std::vector<RoleSkill>& skills, std::uint64_t id) {
   return std::ranges::any_of(skills, [&](auto& skill) { return skill.id == id; });
 }
 
-Result<std::vector<RoleSkill>> fetchKnown(const Context& context, chat::Skills& skills, const Account& account,
-                                          const std::vector<std::uint64_t>& ids) {
-  auto isThere = [&](const std::vector<RoleSkill>& found) {
-    return !found.empty() && std::ranges::all_of(ids, [&](auto id) { return has(found, id); });
-  };
-  auto known = choose(skills.all(), ids);
-  if (!isThere(known)) {
-    (void)skills.refresh(context);  // what is still missing then is told below
-    known = choose(skills.all(), ids);
-  }
-  // All skills are those of whoever is signed in by now.
-  if (accountOf(*skills.bridge().config()) != account) return fail("somebody else has signed in");
-  for (auto id : ids) {
-    if (!has(known, id)) return fail("configured review skill {} is unavailable", id);
-  }
-  return known;
-}
-
 bool saysNothing(const RoleSkill& skill) { return text::isBlank(skill.name) && text::isBlank(skill.body); }
 
 // One skill as it stands in a prompt, with a blank line behind it.
@@ -111,34 +93,44 @@ Result<RoleSkill> resolve(const LifecycleProfileSkillReference& reference, const
 
 }  // namespace
 
-SkillFetcher newOrgSkillFetcher(chat::Skills& skills, const Account& account, std::vector<std::uint64_t> ids) {
-  if (!text::isBlank(skills.bridge().config()->accessToken)) {
-    return
-        [&skills, account, ids = std::move(ids)](auto& context) { return fetchKnown(context, skills, account, ids); };
+Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skills& skills, const Account& account,
+                                              const std::vector<std::uint64_t>& ids) {
+  if (text::isBlank(skills.bridge().config()->accessToken)) {
+    if (ids.empty()) return std::vector<RoleSkill>();
+    return fail("configured review skills require an authenticated skill session");
   }
-  if (ids.empty()) return {};
-  return [](auto&) { return fail("configured review skills require an authenticated skill session"); };
-}
-
-SkillFetcher gateSkillFetcher(chat::Skills& skills, const Account& account, std::vector<std::uint64_t> ids,
-                              std::optional<std::vector<Instruction>> snapshots) {
-  if (!snapshots) return newOrgSkillFetcher(skills, account, std::move(ids));
-  return [ids = std::move(ids), snapshots = std::move(*snapshots)](auto&) -> Result<std::vector<RoleSkill>> {
-    std::vector<RoleSkill> approved;
-    for (auto id : ids) {
-      auto found = std::ranges::find_if(snapshots, [&](const Instruction& each) {
-        return each.skillID == id && each.version >= 1 && !text::isBlank(each.body);
-      });
-      if (found == snapshots.end()) return fail("approved gate skill {} is unavailable", id);
-      approved.push_back({id, found->name, found->body, found->version});
-    }
-    return approved;
+  auto isThere = [&](const std::vector<RoleSkill>& found) {
+    return !found.empty() && std::ranges::all_of(ids, [&](auto id) { return has(found, id); });
   };
+  auto known = choose(skills.all(), ids);
+  if (!isThere(known)) {
+    (void)skills.refresh(context);  // what is still missing then is told below
+    known = choose(skills.all(), ids);
+  }
+  // All skills are those of whoever is signed in by now.
+  if (accountOf(*skills.bridge().config()) != account) return fail("somebody else has signed in");
+  for (auto id : ids) {
+    if (!has(known, id)) return fail("configured review skill {} is unavailable", id);
+  }
+  return known;
 }
 
-Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, const SkillFetcher& fetch) {
-  if (!fetch) return std::vector<RoleSkill>();
-  auto skills = TRY(fetch(context));
+Result<std::vector<RoleSkill>> fetchGateSkills(const Context& context, chat::Skills& skills, const Account& account,
+                                               const std::vector<std::uint64_t>& ids,
+                                               const std::optional<std::vector<Instruction>>& snapshots) {
+  if (!snapshots) return fetchOrgSkills(context, skills, account, ids);
+  std::vector<RoleSkill> approved;
+  for (auto id : ids) {
+    auto found = std::ranges::find_if(*snapshots, [&](const Instruction& each) {
+      return each.skillID == id && each.version >= 1 && !text::isBlank(each.body);
+    });
+    if (found == snapshots->end()) return fail("approved gate skill {} is unavailable", id);
+    approved.push_back({id, found->name, found->body, found->version});
+  }
+  return approved;
+}
+
+std::vector<RoleSkill> limitSkills(std::vector<RoleSkill> skills) {
   std::erase_if(skills, saysNothing);
   if (skills.size() > mostSkills) skills.resize(mostSkills);
   return skills;
@@ -157,7 +149,7 @@ Result<std::vector<RoleSkill>> lifecycleProfileSkills(const Context& context, ch
     if (isNew && reference.aiSkillID != 0 && reference.body.empty()) live.push_back(reference.aiSkillID);
   }
   std::vector<RoleSkill> fetched;
-  if (!live.empty()) fetched = TRY(fetchOrgSkills(context, newOrgSkillFetcher(skills, account, std::move(live))));
+  if (!live.empty()) fetched = limitSkills(TRY(fetchOrgSkills(context, skills, account, live)));
   std::vector<RoleSkill> all;
   for (const auto& reference : references) all.push_back(TRY(resolve(reference, fetched)));
   TRY(validateSkills(all));

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -37,19 +36,18 @@ struct Instruction {
   }
 };
 
-// Fetches the same skills each time it is called.
-using SkillFetcher = std::function<Result<std::vector<RoleSkill>>(const Context& context)>;
-
 // Of the skills that this machine has of `account`, those with these numbers; without any, those that are for every
 // conversation.
-SkillFetcher newOrgSkillFetcher(chat::Skills& skills, const Account& account, std::vector<std::uint64_t> ids);
+Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skills& skills, const Account& account,
+                                              const std::vector<std::uint64_t>& ids);
 
 // The same, or only what was approved: an empty list of snapshots approves nothing.
-SkillFetcher gateSkillFetcher(chat::Skills& skills, const Account& account, std::vector<std::uint64_t> ids,
-                              std::optional<std::vector<Instruction>> snapshots);
+Result<std::vector<RoleSkill>> fetchGateSkills(const Context& context, chat::Skills& skills, const Account& account,
+                                               const std::vector<std::uint64_t>& ids,
+                                               const std::optional<std::vector<Instruction>>& snapshots);
 
 // At most 12, without those that say nothing.
-Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, const SkillFetcher& fetch);
+std::vector<RoleSkill> limitSkills(std::vector<RoleSkill> skills);
 
 // All skills for a role: first those that its profile requires, whole, then as many of `others` as there is room for.
 Result<std::vector<RoleSkill>> lifecycleProfileSkills(const Context& context, chat::Skills& skills,

@@ -142,12 +142,10 @@ TEST_F(JudgementsTest, LimitsOfServicesAreKnownByTheirWords) {
 }
 
 TEST_F(JudgementsTest, EachCheckIsJudgedAlone) {
-  SkillFetcher fetch = [](auto&) {
-    return std::vector<RoleSkill>{{.id = 4, .name = "Migrations", .body = "Have one"}};
-  };
+  const std::vector<RoleSkill> skills = {{.id = 4, .name = "Migrations", .body = "Have one"}};
   auto outcomes = [&] {
     std::string all;
-    auto checks = runCheckSkillsWithFetcher(roles, context, task, {4, 5}, "", "", {}, fetch);
+    auto checks = runCheckSkills(roles, context, task, {4, 5}, "", "", skills, {});
     for (auto& each : checks.outcomes) all += fmt::format("{} {} {}\n", each.skillID, each.passed, each.reason);
     return all;
   };

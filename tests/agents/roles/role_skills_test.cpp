@@ -38,9 +38,7 @@ class RoleSkillsTest : public testing::Test {
 TEST_F(RoleSkillsTest, ComeFromThisMachineOnceTheyAreThere) {
   cloudSkills.set({{.id = 1, .key = "b", .name = "Style", .body = "x", .activation = "always_on"},
                    {.id = 2, .key = "a", .body = "x", .version = 4}});
-  auto fetch = [&](std::vector<std::uint64_t> ids) {
-    return namesOf(fetchOrgSkills({}, newOrgSkillFetcher(skills, account, std::move(ids))));
-  };
+  auto fetch = [&](std::vector<std::uint64_t> ids) { return namesOf(fetchOrgSkills({}, skills, account, ids)); };
   EXPECT_EQ(fetch({2, 1}), "a Style");
   EXPECT_EQ(fetch({}), "Style");
   EXPECT_EQ(fetch({7}), "configured review skill 7 is unavailable");
@@ -59,7 +57,7 @@ TEST_F(RoleSkillsTest, AGateFollowsOnlyWhatWasApproved) {
                                              {.skillID = 7, .version = 2, .name = "seven", .body = "x"},
                                              {.skillID = 9, .version = 1, .name = "nine", .body = "x"}};
   auto fetch = [&](std::vector<std::uint64_t> ids, std::vector<Instruction> snapshots) {
-    return namesOf(fetchOrgSkills({}, gateSkillFetcher(skills, account, std::move(ids), std::move(snapshots))));
+    return namesOf(fetchGateSkills({}, skills, account, ids, snapshots));
   };
   EXPECT_EQ(fetch({9, 7}, approved), "nine seven");
   EXPECT_EQ(fetch({9}, {}), "approved gate skill 9 is unavailable");
