@@ -219,9 +219,7 @@ Result<std::string> BuildWorker::commit(const Context& context) {
   if (!TRY(commitAll(context, "autonomous build iteration"))) {
     return fail(unfinished, "a rebase of the branch is under way");
   }
-  commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
-  beginDiff(context);
-  return commit_;
+  return commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
 }
 
 // What is new since a commit of this iteration, the project's commands have made. Lock files and the like belong to the
@@ -240,21 +238,10 @@ bool BuildWorker::isAsCommitted(const Context& context) const {
   return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);
 }
 
-// It takes its time in a large repository, and meanwhile the commands run.
-void BuildWorker::beginDiff(const Context& context) {
-  diffing_.reset();
-  diff_ = fail("it was cut off");
-  diffing_ = std::make_unique<Tasks>(context);
-  auto compare = [this, run = run_->record(), commit = commit_](const Context& own) {
-    diff_ = judgedPatchOf(own, run, commit);
-  };
-  if (!diffing_->start("diff", compare)) compare(context);
-}
-
 Result<std::string> BuildWorker::diff(const Context& context) {
-  if (!diffing_->finish(context)) return fail(context.cause());
-  if (diff_) return diff_;
-  auto error = diff_.error().in("collect code-agent branch diff");
+  auto diff = judgedPatchOf(context, run_->record(), commit_);
+  if (diff) return diff;
+  auto error = diff.error().in("collect code-agent branch diff");
   bool isUnrelated = error.text().find("no merge base") != std::string::npos;
   return fail(isUnrelated ? Error(error.text(), unfinished) : error);
 }

@@ -3,7 +3,6 @@
 #include "agents/builds/build_loop.h"
 #include "agents/builds/build_request.h"
 #include "agents/runs/run_worker.h"
-#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -44,7 +43,6 @@ class BuildWorker {
   Result<std::string> commit(const Context& context);
   Result<bool> commitAll(const Context& context, const std::string& message);
   bool isAsCommitted(const Context& context) const;
-  void beginDiff(const Context& context);
   Result<std::string> diff(const Context& context);
   std::optional<CommandOutcome> refreshDependencies(const Context& context);
   ReviewResult review(const Context& context, std::string_view diff);
@@ -71,8 +69,6 @@ class BuildWorker {
   std::string commit_;  // the last one, until the agent goes on
   bool goesOn_ = false, hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
-  Result<std::string> diff_;          // of the last commit, once that is done
-  std::unique_ptr<Tasks> diffing_;
 };
 
 }  // namespace pelora::agents
