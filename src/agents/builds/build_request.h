@@ -92,6 +92,6 @@ struct ResumeRequest {
 // Why a build is refused, where it isn't the request's own fault. For the user, all of them.
 inline constexpr ErrorKind cloneFailed{"clone failed"};  // the only one that may pass by itself
 inline constexpr ErrorKind notPrepared{"not prepared"};  // a machine that gets its repositories from elsewhere
-inline constexpr ErrorKind notNow{"not now"};            // as it stands, the run can't go on
+inline constexpr ErrorKind conflict{"conflict"};         // as it stands, the run can't go on
 
 }  // namespace pelora::agents

@@ -9,7 +9,7 @@ namespace pelora::agents {
 // Does the work of a build, from its worktree to its report.
 class BuildWorker {
  public:
-  // `context` is the run's, from AgentRun::begin(). The request has been settled: nothing in it is wrong or missing.
+  // `context` is the run's, from AgentRun::begin(). Nothing in the request is wrong or missing.
   BuildWorker(Bridge& bridge, Roles& roles, const AgentTurns& turns, const Context& context,
               std::shared_ptr<AgentRun> run, BuildRequest request, std::shared_ptr<Generation> generation,
               Duration pause)

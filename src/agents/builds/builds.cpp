@@ -43,7 +43,7 @@ void trim(std::string& text) { text = text::trimmed(text); }
 
 int statusOf(const Error& error) {
   if (error.is(errors::notFound)) return 404;
-  if (error.is(notNow) || error.is(errors::exists)) return 409;
+  if (error.is(conflict) || error.is(errors::exists)) return 409;
   if (error.is(notPrepared)) return 422;
   if (error.is(tooManyRuns)) return 429;
   if (error.is(errors::closed)) return 503;
@@ -65,7 +65,7 @@ Result<> check(const BuildRequest& request) {
   return checkModel(request.access);
 }
 
-Result<> settlePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {
+Result<> choosePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {
   auto& planner = request.planner.planner;
   request.plannerRequested = runtime::normalizePlanner(planner);
   planner = runtime::effectivePlanner(models, planner);
@@ -164,8 +164,7 @@ Room Builds::room() {
 void Builds::handleBuild(http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<BuildRequest>(request);
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = settle(request.context, *body);
-  if (run) run = begin(bridge_.context(), std::move(*run), std::move(*body), {});
+  auto run = start(request.context, bridge_.context(), std::move(*body), {});
   if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
   writeBegun(reply, (*run)->record());
 }
@@ -179,15 +178,29 @@ void Builds::handleResume(http::Request& request, http::ResponseWriter& reply) {
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::start(const Context& life, BuildRequest request, BuildHooks hooks) {
-  auto run = TRY(settle(life, request));
-  return begin(life, std::move(run), std::move(request), std::move(hooks));
+  return start(life, life, std::move(request), std::move(hooks));
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& life, ResumeRequest request, BuildHooks hooks) {
   return resume(life, life, std::move(request), std::move(hooks));
 }
 
-Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRequest& request) {
+Result<std::shared_ptr<AgentRun>> Builds::start(const Context& asking, const Context& life, BuildRequest request,
+                                                BuildHooks hooks) {
+  auto run = TRY(makeRun(asking, request));
+  bridge_.logf(
+      "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
+      "repo={}",
+      run->id, request.access.cli, text::quote(run->record().transport),
+      text::quote(request.plannerAccess.openRouterModel), !text::isBlank(request.plannerAccess.openRouterSealedKey),
+      request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
+  auto opening = openingOf(request.spec, true);
+  auto inputs = inputsOf(request, request.access, request.plannerAccess);
+  return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks),
+                   {});
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildRequest& request) {
   auto account = accountOf(*bridge_.config());  // somebody else may sign in while repositories are fetched
   auto& access = request.access;
   TRY(applyExecution(access, request.planner));
@@ -199,7 +212,7 @@ Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRe
   TRY(check(request));
   if (!request.repoURL.empty()) TRY(findRepository(context, request));
   if (request.workspace.empty()) return fail("workspace is required (supply Workspace or RepoURL)");
-  TRY(settlePlanner(bridge_, models_, request));
+  TRY(choosePlanner(bridge_, models_, request));
   // In the older form the key is opencode's alone: while that plans, others work under their own sign-in.
   bool isPlanners = !access.execution && access.cli != "opencode";
   if (isPlanners) access.openRouterBaseURL = access.openRouterModel = access.openRouterSealedKey = "";
@@ -272,21 +285,6 @@ Result<> Builds::findRepository(const Context& context, BuildRequest& request) {
   return {};
 }
 
-Result<std::shared_ptr<AgentRun>> Builds::begin(const Context& life, std::shared_ptr<AgentRun> run,
-                                                BuildRequest request, BuildHooks hooks) {
-  bridge_.logf(
-      "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
-      "repo={}",
-      run->id, request.access.cli, text::quote(run->record().transport),
-      text::quote(request.plannerAccess.openRouterModel), !text::isBlank(request.plannerAccess.openRouterSealedKey),
-      request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
-  auto opening = openingOf(request.spec, true);
-  auto inputs = inputsOf(request, request.access, request.plannerAccess);
-  const auto before = run->record();
-  return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks),
-                   before);
-}
-
 Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::shared_ptr<AgentRun> run,
                                                     RunInputs inputs, BuildRequest request,
                                                     std::vector<runtime::EventEnvelope> opening, BuildHooks hooks,
@@ -348,7 +346,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   (void)run->awaitStop(asking);  // where it is being stopped
   if (run->record().running()) {
     if (isRepeated()) return joined(run, hooks);
-    return fail(notNow, "run is already in progress");
+    return fail(conflict, "run is already in progress");
   }
   runs_.collectLeftWork(asking, *run);
   auto held = TRY(run->lifecycle.take(asking));
@@ -403,15 +401,15 @@ std::shared_ptr<AgentRun> Builds::joined(const std::shared_ptr<AgentRun>& run, c
 }
 
 Result<> Builds::checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request) {
-  if (run.running()) return fail(notNow, "run is already in progress");
-  if (auto gone = checkContainer(run); !gone) return fail(notNow, "{}", gone.error().text());
+  if (run.running()) return fail(conflict, "run is already in progress");
+  if (auto gone = checkContainer(run); !gone) return fail(conflict, "{}", gone.error().text());
   if (request.automationReview && run.state != "done") {
-    return fail(notNow, "The previous build must finish before review starts");
+    return fail(conflict, "The previous build must finish before review starts");
   }
   if (request.continuationAttemptID != 0) {
     auto workspace = inspectAutomationWorkspace(*bridge_.config(), context, run);
     if (!workspace || workspace->fingerprint != request.expectedWorkspaceFingerprint) {
-      return fail(notNow,
+      return fail(conflict,
                   "The retained workspace changed since inspection. Review its current state before continuing.");
     }
   }

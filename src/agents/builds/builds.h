@@ -54,14 +54,15 @@ class Builds {
   void handleResume(http::Request& request, http::ResponseWriter& reply);
   void handleInterview(http::Request& request, http::ResponseWriter& reply);
 
-  // Makes the run of a request, and the request fit to be worked with. `context` is that of whoever asks.
-  Result<std::shared_ptr<AgentRun>> settle(const Context& context, BuildRequest& request);
-  Result<> findRepository(const Context& context, BuildRequest& request);
-  Result<std::shared_ptr<AgentRun>> begin(const Context& life, std::shared_ptr<AgentRun> run, BuildRequest request,
+  // `asking` is the context of whoever asks, who may leave as soon as the run has begun.
+  Result<std::shared_ptr<AgentRun>> start(const Context& asking, const Context& life, BuildRequest request,
                                           BuildHooks hooks);
-
   Result<std::shared_ptr<AgentRun>> resume(const Context& asking, const Context& life, ResumeRequest request,
                                            BuildHooks hooks);
+
+  // Also checks and completes the request.
+  Result<std::shared_ptr<AgentRun>> makeRun(const Context& context, BuildRequest& request);
+  Result<> findRepository(const Context& context, BuildRequest& request);
   Result<> checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request);
   Result<RunCredentials> renewCredentials(const Context& context, AgentRun& run);
   std::shared_ptr<AgentRun> joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks);
