@@ -77,7 +77,7 @@ std::optional<bool> AcceptedCommands::isOpen(const CommandReference& command) co
   return isOpen;
 }
 
-Result<> AcceptedCommands::put(const AcceptedCommand& accepted) {
+Result<> AcceptedCommands::accept(const AcceptedCommand& accepted) {
   const auto& command = accepted.command;
   TRY(database_.run({R"(INSERT OR REPLACE INTO remote_accepted_commands (service, tenant_id, user_id, host_id,
                           command_id, session_id, envelope_id, digest, expires_at, operation, run_id, event_id)
@@ -94,7 +94,7 @@ void AcceptedCommands::forget(const CommandReference& command) {
                        {command.account.service, command.commandID}}));
 }
 
-bool AcceptedCommands::has(const CommandReference& command) const {
+bool AcceptedCommands::isUnreported(const CommandReference& command) const {
   std::optional<std::int64_t> found;
   auto looked = database_.read(Context(),
                                {R"(SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?
@@ -104,7 +104,8 @@ bool AcceptedCommands::has(const CommandReference& command) const {
   return looked && found;
 }
 
-Result<std::vector<AcceptedCommand>> AcceptedCommands::of(const Context& context, const Account& account) const {
+Result<std::vector<AcceptedCommand>> AcceptedCommands::unreported(const Context& context,
+                                                                  const Account& account) const {
   std::vector<AcceptedCommand> found;
   TRY(database_.read(context,
                      {R"(SELECT host_id, command_id, session_id, envelope_id, digest, expires_at, operation, run_id,

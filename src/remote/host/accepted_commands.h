@@ -14,7 +14,7 @@ std::uint64_t lastSequence(const Config& config, std::uint64_t hostID);
 Result<> adoptSequence(Bridge& bridge, std::uint64_t hostID, bool isNew);
 Result<> noteSequence(Bridge& bridge, std::uint64_t hostID, std::uint64_t sequence);
 
-// A command whose work has begun, or was to begin, and of whose end the service hasn't been told.
+// A command whose work was to begin, and of whose end the service doesn't know yet.
 struct AcceptedCommand {
   CommandReference command;
   std::string operation;  // "project" or "assistant"
@@ -22,8 +22,8 @@ struct AcceptedCommand {
   std::string eventID;    // for the event of its end: the service takes the same one once
 };
 
-// They are on the disk: after a kill the next process tells the service what has become of them. So are those that are
-// still being answered or prepared, which the next process has to do anew. Any thread may call.
+// The commands on which this machine works, in the database. After a kill, the next process does those anew that are
+// open, and reports the end of those that were accepted. Any thread may call.
 class AcceptedCommands {
  public:
   explicit AcceptedCommands(Database& database) : database_(database) {}
@@ -32,19 +32,18 @@ class AcceptedCommands {
   Result<> open(const CommandReference& command);
   void close(const CommandReference& command);
 
-  // Whether it is still to be carried out. For one that isn't known here, its number tells that.
+  // False once it was accepted. Nothing for a command that isn't known here: its number tells whether it is new.
   std::optional<bool> isOpen(const CommandReference& command) const;
 
-  Result<> put(const AcceptedCommand& accepted);
+  Result<> accept(const AcceptedCommand& accepted);
 
-  // Once the service has been told the end, or will never take it.
+  // Once the service knows the end, or will never take it.
   void forget(const CommandReference& command);
 
-  // Whether it waits still. For whoever has had the list for a while.
-  bool has(const CommandReference& command) const;
-
-  // Those of an account, oldest first.
-  Result<std::vector<AcceptedCommand>> of(const Context& context, const Account& account) const;
+  // Those of an account that were accepted and not forgotten, oldest first. The second looks at one again, as others
+  // report ends, too.
+  Result<std::vector<AcceptedCommand>> unreported(const Context& context, const Account& account) const;
+  bool isUnreported(const CommandReference& command) const;
 
  private:
   Database& database_;

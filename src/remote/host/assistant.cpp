@@ -161,7 +161,7 @@ Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const Context& s
     removeOld(lock);
     auto& current = operations_[{command.account, command.sessionID}];
     bool isFree = !current || (current->done.ended() && current->result());
-    if (!isFree) return fail(notNow, "remote assistant session is already active");
+    if (!isFree) return fail(retryLater, "remote assistant session is already active");
     current = operation;
   }
   return PreparedWork{.accepted = {.state = "running", .summary = "Paired desktop assistant started"},
@@ -294,12 +294,12 @@ Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandR
   return session.terminalState;
 }
 
-void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {
+void Assistant::reportMissingEnd(const AcceptedCommand& accepted) {
   const auto& command = accepted.command;
   auto operation = operationOf(command);
   bool isOfCommand = operation && operation->command.commandID == command.commandID;
-  bool isInHand = isOfCommand && (!operation->done.ended() || operation->result());
-  if (isInHand || !accepted_.has(command)) return;
+  bool isInProgress = isOfCommand && (!operation->done.ended() || operation->result());
+  if (isInProgress || !accepted_.isUnreported(command)) return;
   auto event = isOfCommand ? operation->unstored() : std::nullopt;
   if (!event) {
     event = {.eventID = accepted.eventID,
@@ -309,7 +309,7 @@ void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {
              .occurredAt = Time::now()};
   }
   auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, *event, event->state);
-  missingLog_.note(stored ? Result<>() : fail(stored.error()));
+  missingEndLog_.note(stored ? Result<>() : fail(stored.error()));
   if (!stored) return;
   accepted_.forget(command);
   if (isOfCommand) operation->keep({});

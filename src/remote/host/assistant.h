@@ -22,9 +22,9 @@ class Assistant {
   // Whether this machine can do as it is asked. The errors are for logs.
   Result<> validateRemoteAssistantPayload(const Context& context, const AssistantCompletePayload& payload);
 
-  // Takes the session. Fails with notNow when that is taken, also by one whose end the service may not know yet. Once
-  // begun, it waits until fewer than `mostAtOnce` others are being answered. Nobody is asked once `start` has ended
-  // before that.
+  // Takes the session. Fails with retryLater when that is taken, also by one whose end the service may not know yet.
+  // Once begun, it waits until fewer than `mostAtOnce` others are being answered. Nobody is asked once `start` has
+  // ended before that.
   Result<PreparedWork> prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                        const AssistantCompletePayload& payload);
 
@@ -35,7 +35,7 @@ class Assistant {
   void cancelAll(const Account& account);
 
   // Tells "failed" for a request that an earlier process hasn't finished. Nothing for one that runs.
-  void tellMissingEnd(const AcceptedCommand& accepted);
+  void reportMissingEnd(const AcceptedCommand& accepted);
 
   // For what an assistant makes on the way: JSON of 16,000 bytes at most. Fails with errors::notFound when no request
   // runs under this conversation, which has the name that remoteConversation() gives.
@@ -67,7 +67,7 @@ class Assistant {
   Outbox& outbox_;
   AcceptedCommands& accepted_;
   AssistantAnswers& answers_;
-  FailureLog missingLog_{"remote assistant terminal event"};
+  FailureLog missingEndLog_{"remote assistant terminal event"};
   Queue<char> answered_{mostAtOnce};  // one for each request that has its turn
   std::mutex mutex_;
   std::map<Session, OperationPointer> operations_;

@@ -10,20 +10,20 @@ bool isSameSession(const CommandReference& a, const CommandReference& b) {
 
 }  // namespace
 
-Result<> CommandStarts::hold(InHand one, Work work) {
+Result<> CommandStarts::run(InProgress one, Work work) {
   auto& tasks = host_.bridge().tasks();
   one.context = tasks.context().child();
   orLog("remote command", accepted_.open(one.command));  // a full disk keeps nobody from clearing it up
-  std::list<InHand>::iterator place;
+  std::list<InProgress>::iterator place;
   {
     std::lock_guard lock(mutex_);
-    place = inHand_.insert(inHand_.end(), one);
+    place = inProgress_.insert(inProgress_.end(), one);
   }
   // Also when the work throws, or never begins.
   std::shared_ptr<void> held(nullptr, [this, place, done = one.done](void*) {
     {
       std::lock_guard lock(mutex_);
-      inHand_.erase(place);
+      inProgress_.erase(place);
     }
     done.cancel();
   });
@@ -31,16 +31,16 @@ Result<> CommandStarts::hold(InHand one, Work work) {
     auto done = work(one.context);
     if (life.ended()) return;
     log_.note(done);
-    bool comesAgain = !done && done.error().is(notNow);
+    bool comesAgain = !done && done.error().is(retryLater);
     if (!comesAgain) accepted_.close(one.command);
     held.reset();
   });
 }
 
 Result<> CommandStarts::begin(Start start) {
-  auto before = inHand([&](auto& other) { return isSameSession(other.command, start.command); });
-  InHand one{start.command, start.operation};
-  return hold(std::move(one), [=, this, start = std::move(start)](const Context& context) {
+  auto before = find([&](auto& other) { return isSameSession(other.command, start.command); });
+  InProgress one{start.command, start.operation};
+  return run(std::move(one), [=, this, start = std::move(start)](const Context& context) {
     for (const auto& earlier : before) (void)earlier.done.awaitEnd(context);
     return carryOut(context, start);
   });
@@ -58,7 +58,7 @@ Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
 
   // From here on it isn't begun a second time, whatever happens.
   const auto& command = start.command;
-  auto kept = accepted_.put({command, start.operation, work->accepted.bridgeRunID, newRemoteHostRelayID()});
+  auto kept = accepted_.accept({command, start.operation, work->accepted.bridgeRunID, newRemoteHostRelayID()});
   if (!kept) return giveUp(kept.error());
 
   // Nor does a stop end this: the service may have taken it already, and would wait for the end of what it believes to
@@ -76,32 +76,33 @@ Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
 // Also after a stop, so not with the context of the work.
 Result<> CommandStarts::refuse(const Context& context, const Start& start, const Error& reason) {
   const auto& life = host_.bridge().tasks().context();
-  if (reason.is(notNow) || life.ended()) return fail(reason);
+  if (reason.is(retryLater) || life.ended()) return fail(reason);
   if (context.ended()) accepted_.close(start.command);  // what was stopped doesn't begin in the next process either
   TRY(host_.remoteHostAcknowledgeCommand(life, start.command, "rejected", {}, start.refusal));
   return fail(reason);
 }
 
-bool CommandStarts::isInHand(const CommandReference& command) const {
-  return !inHand([&](auto& one) {
+bool CommandStarts::isInProgress(const CommandReference& command) const {
+  return !find([&](auto& one) {
             return one.command.commandID == command.commandID && one.command.account == command.account;
           }).empty();
 }
 
 bool CommandStarts::cancel(const CommandReference& command, std::string_view operation) {
-  auto meant = inHand([&](auto& one) { return one.operation == operation && isSameSession(one.command, command); });
+  auto meant = find([&](auto& one) { return one.operation == operation && isSameSession(one.command, command); });
   for (const auto& one : meant) one.context.cancel();
   return !meant.empty();
 }
 
 void CommandStarts::cancelAll() {
-  for (const auto& one : inHand([](auto& one) { return !one.operation.empty(); })) one.context.cancel();
+  for (const auto& one : find([](auto& one) { return !one.operation.empty(); })) one.context.cancel();
 }
 
-std::vector<CommandStarts::InHand> CommandStarts::inHand(const std::function<bool(const InHand& one)>& isMeant) const {
+std::vector<CommandStarts::InProgress> CommandStarts::find(
+    const std::function<bool(const InProgress& one)>& isMeant) const {
   std::lock_guard lock(mutex_);
-  std::vector<InHand> found;
-  std::copy_if(inHand_.begin(), inHand_.end(), std::back_inserter(found), isMeant);
+  std::vector<InProgress> found;
+  std::copy_if(inProgress_.begin(), inProgress_.end(), std::back_inserter(found), isMeant);
   return found;
 }
 

@@ -163,29 +163,29 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
 
 void ProjectRuns::report(const Context& context, const CommandReference& command, RunReporter& reporter) {
   reporter.work(context);
-  auto accepted = accepted_.of(context, command.account);
+  auto accepted = accepted_.unreported(context, command.account);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
-    if (one.command.commandID == command.commandID) tellEndOf(context, one);
+    if (one.command.commandID == command.commandID) reportEndOf(context, one);
   }
   std::lock_guard lock(mutex_);
   reported_.erase(reported_.find(command.commandID));
 }
 
-void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& accepted) {
+void ProjectRuns::reportMissingEnd(const Context& context, const AcceptedCommand& accepted) {
   {
     std::lock_guard lock(mutex_);
     if (reported_.contains(accepted.command.commandID)) return;
   }
-  if (accepted_.has(accepted.command)) tellEndOf(context, accepted);
+  if (accepted_.isUnreported(accepted.command)) reportEndOf(context, accepted);
 }
 
-void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accepted) {
+void ProjectRuns::reportEndOf(const Context& context, const AcceptedCommand& accepted) {
   auto run = runs_.registry().get(accepted.runID);
   if (run) runs_.collectLeftWork(context, *run);  // its work counts, also when the bridge was killed under it
   auto record = run ? std::optional(run->record()) : std::nullopt;
   bool isCutOff = host_.bridge().context().ended();  // the next process tells that
   if (isCutOff || (record && record->running())) return;
-  auto told = tellEnd(context, host_, accepted, resultOf(record ? &*record : nullptr, accepted.runID, since_));
+  auto told = postRunEnd(context, host_, accepted, resultOf(record ? &*record : nullptr, accepted.runID, since_));
   if (told || !remoteAssistantTerminalEventRetryable(told.error())) accepted_.forget(accepted.command);
 }
 

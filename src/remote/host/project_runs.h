@@ -35,7 +35,7 @@ class ProjectRuns {
   std::size_t stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account = nullptr);
 
   // Tells how a run has ended of which the service hasn't heard that. Nothing for one that still runs.
-  void tellMissingEnd(const Context& context, const AcceptedCommand& accepted);
+  void reportMissingEnd(const Context& context, const AcceptedCommand& accepted);
 
  private:
   using RunPointer = std::shared_ptr<agents::AgentRun>;
@@ -46,7 +46,7 @@ class ProjectRuns {
   std::string serverOf(const agents::AgentRun& run) const;
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
-  void tellEndOf(const Context& context, const AcceptedCommand& accepted);
+  void reportEndOf(const Context& context, const AcceptedCommand& accepted);
   void report(const Context& context, const CommandReference& command, RunReporter& reporter);
 
   RunPointer remoteProjectCodeAgentRun(const CommandReference& command) const;

@@ -56,43 +56,41 @@ Room Relay::room() {
 void Relay::runRemoteHostHeartbeatLoop(const Context& context) {
   const Duration soon = times_.heartbeat / 9;
   for (auto pause = soon; !context.ended();) {
-    bool isWell = beat(context) || openPairing();
+    bool isTold = false;
+    try {
+      isTold = remoteHostHeartbeat(context);
+    } catch (...) {
+      reportException("remote host heartbeat");
+    }
+    bool isWell = isTold || openPairing();
     (void)wake_.pop(context.within(isWell ? times_.heartbeat : pause));
     pause = isWell ? soon : std::min(2 * pause, times_.heartbeat);
   }
 }
 
-// False when the service couldn't be told.
-bool Relay::beat(const Context& context) try {
-  auto pairing = remoteHostHeartbeat(context);
-  if (pairing && *pairing) {
-    (void)claimSoon_.offer({});
-    tellWhatWaits(context, (*pairing)->session.account);
-  }
-  return pairing.has_value();
-} catch (...) {
-  reportException("remote host heartbeat");
-  return false;
-}
-
-// None while this machine isn't paired.
-Result<std::optional<Relay::Pairing>> Relay::remoteHostHeartbeat(const Context& context) {
+// False when the service couldn't be reached. True also while this machine isn't paired.
+bool Relay::remoteHostHeartbeat(const Context& context) {
   auto session = sessionOf(*bridge_.config());
-  if (text::isBlank(session.token) || bridge_.device().installID().empty()) return std::nullopt;
+  if (text::isBlank(session.token) || bridge_.device().installID().empty()) return true;
   auto paired = findHosts(context, session);
-  auto told = paired ? Result<>() : fail(paired.error().in("list"));
-  if (paired) missHost(context, session.account, *paired);
-  Pairing pairing{session, paired && !paired->empty() ? paired->front() : 0};
-  if (pairing.hostID != 0) told = tellCapabilities(context, pairing);
-  if (told && pairing.hostID != 0) told = adoptSequence(bridge_, pairing.hostID, false);
-  if (!context.ended()) heartbeatLog_.note(told);
-  TRY(told);
-  if (pairing.hostID == 0) return std::nullopt;
-  std::lock_guard lock(mutex_);
-  return pairing_ = pairing;
+  auto done = paired ? Result<>() : fail(paired.error().in("list"));
+  if (paired) checkPairing(context, session.account, *paired);
+  const Pairing pairing{session, paired && !paired->empty() ? paired->front() : 0};
+  const bool isPaired = pairing.hostID != 0;
+  if (isPaired) done = postCapabilities(context, pairing);
+  if (done && isPaired) done = adoptSequence(bridge_, pairing.hostID, false);
+  if (!context.ended()) heartbeatLog_.note(done);
+  if (!done || !isPaired) return done.has_value();
+  {
+    std::lock_guard lock(mutex_);
+    pairing_ = pairing;
+  }
+  (void)claimSoon_.offer({});
+  reportEnds(context, session.account);
+  return true;
 }
 
-// As what this machine is paired.
+// The numbers under which this machine is paired.
 Result<std::vector<std::uint64_t>> Relay::findHosts(const Context& context, const CloudSession& session) {
   std::vector<std::uint64_t> paired;
   for (const auto& host : TRY(listRemoteHosts(context, session))) {
@@ -101,7 +99,7 @@ Result<std::vector<std::uint64_t>> Relay::findHosts(const Context& context, cons
   return paired;
 }
 
-Result<> Relay::tellCapabilities(const Context& context, const Pairing& pairing) {
+Result<> Relay::postCapabilities(const Context& context, const Pairing& pairing) {
   auto offered = capabilities_.remoteHostAdvertisement(context);
   auto words = offered.methods;
   for (const auto& model : offered.models) words.push_back("model:" + model.id);
@@ -115,7 +113,7 @@ Result<> Relay::tellCapabilities(const Context& context, const Pairing& pairing)
 
 // One list without this machine may be a mistake; after the second the user has ended the pairing. So they have when
 // another one stands in its place.
-void Relay::missHost(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired) {
+void Relay::checkPairing(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired) {
   {
     std::lock_guard lock(mutex_);
     if (!pairing_ || pairing_->session.account != account) return;
@@ -131,16 +129,16 @@ void Relay::missHost(const Context& context, const Account& account, const std::
   projects_.stopAllRemoteProjectCodeAgentRuns(context, &account);
 }
 
-// The ends of what was done for the service, as far as it doesn't know them. What takes longer has to wait for the next
-// heartbeat, which mustn't be late.
-void Relay::tellWhatWaits(const Context& context, const Account& account) {
-  auto accepted = accepted_.of(context, account);
+// Of commands and assistants, as far as the service doesn't know them. What takes longer waits for the next heartbeat,
+// which mustn't be late.
+void Relay::reportEnds(const Context& context, const Account& account) {
+  auto accepted = accepted_.unreported(context, account);
   orLog(context, "accepted remote commands", accepted);
   const auto limit = context.within(requestTime);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
-    if (starts_.isInHand(one.command)) continue;
-    if (one.operation == "project" && !limit.ended()) projects_.tellMissingEnd(limit, one);
-    if (one.operation == "assistant") assistant_.tellMissingEnd(one);
+    if (starts_.isInProgress(one.command)) continue;
+    if (one.operation == "project" && !limit.ended()) projects_.reportMissingEnd(limit, one);
+    if (one.operation == "assistant") assistant_.reportMissingEnd(one);
   }
   auto flushed = outbox_.flushDueRemoteAssistantOutbox(context.within(flushTime), account);
   if (!context.ended()) outboxLog_.note(flushed);
@@ -218,7 +216,7 @@ Result<> Relay::handleRemoteHostCommand(const Context& context, const Pairing& p
   }
   if (!verifyCommand(command, key)) return fail("remote command signature is not valid");
   Command verified{command, referenceOf(account, command)};
-  if (starts_.isInHand(verified.reference)) return {};  // it is offered until it is answered
+  if (starts_.isInProgress(verified.reference)) return {};  // it is offered until it is answered
   if (Time::now() >= command.expiresAt) return fail("remote command has expired");
   bool isNew = command.sequence > lastSequence(*bridge_.config(), pairing.hostID);
   if (!accepted_.isOpen(verified.reference).value_or(isNew)) return fail("remote command sequence is stale");
@@ -292,9 +290,9 @@ Result<> Relay::askAssistant(const Context&, const Command& command) {
   auto payload = json::decode<AssistantCompletePayload>(command.envelope.payload.text);
   auto prepare = [this, command = command.reference, payload](const Context& context) -> Result<PreparedWork> {
     auto hasEnded = assistant_.reconcileRemoteAssistantCommand(context, command);
-    if (!hasEnded) return fail(notNow, "{}", hasEnded.error().text());
-    if (*hasEnded) return fail(notNow, "");
-    if (!payload) return fail(notNow, "remote assistant payload is not valid");
+    if (!hasEnded) return fail(retryLater, "{}", hasEnded.error().text());
+    if (*hasEnded) return fail(retryLater, "");
+    if (!payload) return fail(retryLater, "remote assistant payload is not valid");
     TRY(assistant_.validateRemoteAssistantPayload(context, *payload));
     return assistant_.prepareRemoteAssistantOperation(context, command, *payload);
   };
@@ -314,7 +312,7 @@ Result<> Relay::begin(const Command& command, std::string operation,
 Result<> Relay::answer(const Command& command, std::function<Result<Answer>(const Context& context)> make) {
   auto tell = [this, command = command.reference, make = std::move(make)](const Context& context) -> Result<> {
     auto answer = make(context);
-    if (!answer) return fail(notNow, "{}", answer.error().text());
+    if (!answer) return fail(retryLater, "{}", answer.error().text());
     return host_.remoteHostAcknowledgeCommand(context, command, "completed", answer->snapshot, answer->result);
   };
   return starts_.work(command.reference, tell);

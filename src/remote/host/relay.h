@@ -34,19 +34,17 @@ class Relay {
   }
 
  private:
-  // As what the service knows this machine.
   struct Pairing {
     CloudSession session;
-    std::uint64_t hostID = 0;
+    std::uint64_t hostID = 0;  // the service's number for this machine
   };
 
   void runRemoteHostHeartbeatLoop(const Context& context);
-  bool beat(const Context& context);
-  Result<std::optional<Pairing>> remoteHostHeartbeat(const Context& context);
+  bool remoteHostHeartbeat(const Context& context);
   Result<std::vector<std::uint64_t>> findHosts(const Context& context, const CloudSession& session);
-  Result<> tellCapabilities(const Context& context, const Pairing& pairing);
-  void tellWhatWaits(const Context& context, const Account& account);
-  void missHost(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired);
+  Result<> postCapabilities(const Context& context, const Pairing& pairing);
+  void reportEnds(const Context& context, const Account& account);
+  void checkPairing(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired);
 
   void takeCommands(const Context& context);
   std::optional<Pairing> openPairing() const;

@@ -72,8 +72,8 @@ CommandResult resultOf(const agents::RunRecord* finished, const std::string& run
   return result;
 }
 
-Result<> tellEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
-                 const CommandResult& result) {
+Result<> postRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
+                    const CommandResult& result) {
   auto post = [&](std::string id, std::string kind, std::string content) {
     return host.remoteHostPostCommandEvent(context, accepted.command,
                                            {.eventID = std::move(id),

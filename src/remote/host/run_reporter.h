@@ -38,7 +38,7 @@ class RunReporter {
 CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since);
 
 // Tells it, with a checkpoint where there is something to look at.
-Result<> tellEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
-                 const CommandResult& result);
+Result<> postRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
+                    const CommandResult& result);
 
 }  // namespace pelora::remote

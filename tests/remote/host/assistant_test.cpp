@@ -24,7 +24,7 @@ class AssistantTest : public testing::Test, public Assistants {
   // As a command that was accepted.
   Result<CommandReference> begin(std::uint64_t session = 5) {
     auto command = referenceOf(account, service.send("assistant.complete", "{}", session));
-    fakes::need(accepted.put({command, "assistant", "", newRemoteHostRelayID()}));
+    fakes::need(accepted.accept({command, "assistant", "", newRemoteHostRelayID()}));
     auto work = assistant.prepareRemoteAssistantOperation(machine.patience, command, question);
     if (!work) accepted.forget(command);
     TRY(work);
@@ -48,7 +48,7 @@ class AssistantTest : public testing::Test, public Assistants {
     }
     return texts;
   }
-  std::vector<AcceptedCommand> unended() { return fakes::need(accepted.of(machine.patience, account)); }
+  std::vector<AcceptedCommand> unended() { return fakes::need(accepted.unreported(machine.patience, account)); }
 
   const Account account = accountOf(*bridge.config());
   AssistantCompletePayload question{.user = "Hi", .feature = "chat", .harness = " harness:ollama ", .model = "mine"};
@@ -162,7 +162,7 @@ TEST_F(AssistantTest, StopsWithoutAnotherWord) {
   for (auto* other : {"5", "remote-6"}) {  // the first is a chat on this machine
     EXPECT_TRUE(assistant.postArtifact(machine.patience, account, other, "{}").error().is(errors::notFound));
   }
-  assistant.tellMissingEnd(unended().at(0));  // it isn't missing
+  assistant.reportMissingEnd(unended().at(0));  // it isn't missing
   EXPECT_EQ(stop(command).value(), "cancelled");
   EXPECT_EQ(stop(command).value(), "cancelled");  // pressed twice
   EXPECT_THAT(unended(), IsEmpty());
@@ -200,7 +200,7 @@ TEST_F(AssistantTest, KeepsAnAnswerThatTheDiskDoesntTake) {
   cloud.replace(posting);
   EXPECT_FALSE(stop(command));
   fakes::need(database.run({"DROP TRIGGER full"}));
-  assistant.tellMissingEnd(unended().at(0));
+  assistant.reportMissingEnd(unended().at(0));
   EXPECT_EQ(stop(command).value(), "completed");
   EXPECT_THAT(events(1), ElementsAre("assistant-content completed: Hello"));
 }
@@ -220,8 +220,8 @@ TEST_F(AssistantTest, TellsOfRequestsThatTheBridgeHasNotFinished) {
   bridge.tasks().stop();
   EXPECT_THAT(unended(), IsEmpty());
   auto killed = referenceOf(account, service.send("assistant.complete", "{}", 6));
-  fakes::need(accepted.put({killed, "assistant", "", "the-event"}));
-  assistant.tellMissingEnd(unended().at(0));
+  fakes::need(accepted.accept({killed, "assistant", "", "the-event"}));
+  assistant.reportMissingEnd(unended().at(0));
   EXPECT_THAT(unended(), IsEmpty());
 
   EXPECT_TRUE(outbox.flushDueRemoteAssistantOutbox(machine.patience, account));

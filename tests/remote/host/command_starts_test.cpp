@@ -34,11 +34,11 @@ class CommandStartsTest : public testing::Test, public PairedMachine {
     return wasToBegin;
   }
   void await(const CommandStarts::Start& start) {
-    while (starts.isInHand(start.command) && machine.patience.sleep(1ms)) {
+    while (starts.isInProgress(start.command) && machine.patience.sleep(1ms)) {
     }
   }
   std::string next() { return happened.pop(machine.patience).value_or("nothing"); }
-  std::vector<AcceptedCommand> unended() { return fakes::need(accepted.of(Context(), account)); }
+  std::vector<AcceptedCommand> unended() { return fakes::need(accepted.unreported(Context(), account)); }
 
   const Account account = accountOf(*bridge.config());
   Queue<std::string> happened{9};
@@ -85,7 +85,7 @@ TEST_F(CommandStartsTest, RefuseWhatCantBePrepared) {
   EXPECT_TRUE(unended().empty());
 
   start = startOf(service.send("message"));
-  start.prepare = [](const Context&) -> Result<PreparedWork> { return fail(notNow, "taken"); };
+  start.prepare = [](const Context&) -> Result<PreparedWork> { return fail(retryLater, "taken"); };
   fakes::need(starts.begin(start));
   (void)stop(start);  // it may be over already
   EXPECT_EQ(service.acknowledgements().size(), 1u);
@@ -100,7 +100,7 @@ TEST_F(CommandStartsTest, ComeAgainUntilTheyAreAnswered) {
   };
   left.prepare = [this](const Context&) -> Result<PreparedWork> {
     note("left alone");
-    return fail(notNow, "taken");
+    return fail(retryLater, "taken");
   };
   for (const auto& start : {refused, left}) {
     fakes::need(starts.begin(start));
@@ -149,7 +149,7 @@ TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
   fakes::need(starts.begin(other));
   EXPECT_EQ(next(), "begun");  // another session waits for nobody
   await(other);
-  EXPECT_TRUE(starts.isInHand(second.command));
+  EXPECT_TRUE(starts.isInProgress(second.command));
 
   EXPECT_TRUE(stop(first));
   EXPECT_EQ(next(), "taken back");

@@ -122,7 +122,7 @@ TEST_F(RelayTest, TakesCommandsBesideOneThatIsNestedDeep) {
 TEST_F(RelayTest, TellsAtOnceWhatAnEarlierProcessHasLeft) {
   auto killed = referenceOf(accountOf(*bridge.config()), service.send("assistant.complete"));
   fakes::need(noteSequence(bridge, RelayCloud::hostID, 1));
-  fakes::need(AcceptedCommands(bridge.database()).put({killed, "assistant", "", "the-event"}));
+  fakes::need(AcceptedCommands(bridge.database()).accept({killed, "assistant", "", "the-event"}));
   Relay patient{host, launcher, gateway, runs, adapters, codexModels, models, builder, {.heartbeat = 1h}};
   run(patient.room());
   EXPECT_EQ(service.events(1).at(0)["EventID"], "the-event");
