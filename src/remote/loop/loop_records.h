@@ -1,15 +1,12 @@
 #pragma once
 
 #include "agents/builds/build_report.h"
-#include "agents/builds/continuation.h"
 #include "agents/roles/role_skills.h"
 #include "base/times.h"
 
 // What this machine and the service tell each other about phases of the service's work. Of what the service sends, only
 // what is used here is read.
 namespace pelora::remote {
-
-inline constexpr std::string_view localLoopCapability = "desktop.local-loop.v1";
 
 // The service wants to know how things stand in the workspace of a phase that was stopped.
 struct CodeAgentLocalLoopInspection {
@@ -23,6 +20,26 @@ struct CodeAgentLocalLoopInspection {
     json("RunID", runID);
     json("CheckpointID", checkpointID);
     json("RequestToken", requestToken);
+  }
+};
+
+// A phase that was interrupted and goes on in the folder that it left.
+struct Continuation {
+  std::uint64_t attemptID = 0, checkpointID = 0;
+  std::string decision, liveStateFingerprint, liveProgressJSON, progressJSON, interruptedAction, nextAction,
+      uncertainty, role;
+
+  void members(auto&& json) {
+    json("AttemptID", attemptID);
+    json("CheckpointID", checkpointID);
+    json("Decision", decision);
+    json("LiveStateFingerprint", liveStateFingerprint);
+    json("LiveProgressJSON", liveProgressJSON);
+    json("ProgressJSON", progressJSON);
+    json("InterruptedAction", interruptedAction);
+    json("NextAction", nextAction);
+    json("Uncertainty", uncertainty);
+    json("Role", role);
   }
 };
 
@@ -45,7 +62,7 @@ struct CodeAgentLocalLoopGate {
 struct CodeAgentLocalLoopRun {
   std::string lifecycleProfileTenantCode, lifecycleProfileURL, lifecycleProfileToken;
   std::uint64_t conversationID = 0, tenantID = 0;
-  std::optional<agents::Continuation> continuation;  // of a phase that was stopped
+  std::optional<Continuation> continuation;
   std::uint64_t runID = 0;
   std::string kind;    // "scope", "build" or "review"
   std::string engine;  // "claude", "codex" or "opencode"

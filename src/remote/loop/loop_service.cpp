@@ -83,7 +83,7 @@ Result<std::string> LocalLoopClient::call(const Context& context, std::string_vi
 Result<LocalLoopClaimResult> LocalLoopClient::claim(const Context& context,
                                                     const std::vector<std::string>& engines) const {
   auto body = json::encode(json::object("InstallID", installID(), "Engines", engines, json::OmitEmpty, "Capabilities",
-                                        std::vector{localLoopCapability}));
+                                        std::vector{"desktop.local-loop.v1"}));
   return read<LocalLoopClaimResult>(call(context, "POST", "/code-agent/local-loop/claim", std::move(body)));
 }
 

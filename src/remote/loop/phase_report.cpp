@@ -99,7 +99,7 @@ void LocalLoopRunner::runBuild() {
   outcome->headSHA.empty() ? reportUnpushed(outcome->report) : promote(*outcome);
 }
 
-// What can't be told now is kept, and given again when the phase comes again.
+// A result that can't be delivered now is kept, and delivered when the service hands out the phase again.
 void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
   auto pushed = deliver([&](const Context&) { return engine_.push(context_, phase_, outcome); });
   if (!pushed) return reportFailure(pushed.error());
@@ -156,7 +156,7 @@ void LocalLoopRunner::checkBudget() {
   if (!context_.ended()) log("budget", budget.error());
 }
 
-// How it goes: the next such event tells it, too, if this one is lost. False when the service has ended the phase.
+// Reports progress, once: if the event is lost, the next one says as much. False when the service has ended the phase.
 bool LocalLoopRunner::post(CodeAgentLocalLoopEventRequest event) {
   auto told = service_.event(context_.within(callTime), phase_.runID, shortened(std::move(event)));
   if (told) heed(*told);
@@ -164,7 +164,7 @@ bool LocalLoopRunner::post(CodeAgentLocalLoopEventRequest event) {
   return !serverCancelled_;
 }
 
-// How it has ended.
+// Reports the end.
 void LocalLoopRunner::tellEnd(CodeAgentLocalLoopEventRequest event) {
   event = shortened(std::move(event));
   auto told = deliver([&](const Context& context) { return service_.event(context, phase_.runID, event); });
@@ -182,12 +182,12 @@ auto LocalLoopRunner::repeat(const Context& pausing, std::optional<int> most, co
   }
 }
 
-// For what nobody but the one who has the phase may do: this machine may have slept, and another one have it by now.
-// It is done even when the phase was ended here, if the service hasn't done that.
+// For calls that only the holder of the lease may make: while this machine slept, another one may have got the phase.
+// They are also made when the phase was ended here, but not when the service has ended it.
 template <class Call>
 auto LocalLoopRunner::deliver(const Call& call) -> decltype(call(Context())) {
   return repeat(context_, mostTries, [&]() -> decltype(call(Context())) {
-    // However long the service is away: the work is done, and there is no other to be had from it meanwhile.
+    // Without a limit: the work is done, and while the service is away there is no other.
     TRY(repeat(context_, {}, [&] { return keepLease(); }));
     return call(Context().within(callTime));
   });

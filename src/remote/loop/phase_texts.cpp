@@ -40,6 +40,17 @@ std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& phase, std::string_
   return spec;
 }
 
+std::string continuationPrompt(const Continuation& step) {
+  return fmt::format(
+      "\n\nResume the interrupted {} step in its existing workspace. Inspect the saved state before acting and "
+      "preserve completed work. Do not repeat external effects unless the recorded decision explicitly authorizes "
+      "them.\n"
+      "Saved checkpoint: {}\nProgress: {}\nInterrupted action: {}\nNext action: {}\nUncertainty: {}\n"
+      "User decision: {}\nCurrent observed state: {}",
+      step.role, step.checkpointID, step.progressJSON, step.interruptedAction, step.nextAction, step.uncertainty,
+      step.decision, step.liveProgressJSON);
+}
+
 std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report) {
   auto summary =
       fmt::format("## Scope\n\n{}\n\n## Result\n\n- Iterations: {}\n", text::firstLine(spec), report.iterations);

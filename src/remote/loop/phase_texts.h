@@ -9,6 +9,9 @@ namespace pelora::remote {
 // What the agent of a review round is to do, before the diff that it is shown, and with it.
 std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& phase, std::string_view diff);
 
+// What the agent of a phase that goes on is told behind the specification.
+std::string continuationPrompt(const Continuation& step);
+
 // What a build has come to, in Markdown, for the pull request.
 std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report);
 

@@ -199,7 +199,7 @@ Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const Cod
   return resultWith(context, TRY(finishedRun(context, phase, std::move(request), progress)));
 }
 
-// That of an earlier claim, which the network kept from the service.
+// The result of an earlier claim of this phase, which couldn't be delivered.
 std::optional<agents::RunRecord> Phases::undeliveredResult(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                            const agents::BuildRequest& request) {
   if (phase.continuation) return {};
@@ -252,7 +252,7 @@ Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context,
   return builds_.resume(context,
                         {.runID = stopped->id,
                          .expectedWorkspaceFingerprint = continuation.liveStateFingerprint,
-                         .continuationContext = continuation.prompt(),
+                         .continuationContext = continuationPrompt(continuation),
                          .continuationAttemptID = continuation.attemptID,
                          .runtime = std::move(request)},
                         std::move(hooks));
@@ -270,7 +270,7 @@ void Phases::noteDelivered(const LocalLoopBuildOutcome& outcome) {
   if (local) remote::noteDelivered(Context().within(10s), local->record(), outcome.headSHA);
 }
 
-// The agent may have been done when the stop came. Its result hasn't been told then, and goes on from there as well.
+// The agent may have been done when the stop came. Its result isn't delivered then, and the phase goes on from there.
 void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
   const auto context = Context().within(10s);
   auto newest = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, phase); });

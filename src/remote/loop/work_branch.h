@@ -23,7 +23,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
 bool isAhead(const Context& context, const agents::RunRecord& run, const std::string& commit,
              const std::string& workBranch);
 
-// Whether the service knows of this result.
+// Whether the service has got this result.
 void noteDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit);
 bool isDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit);
 

@@ -40,7 +40,7 @@ class WorkLoop {
   Queue<char> wake_{1};
   FailureLog claimLog_{"[local-loop] claim"};
 
-  // For the loop alone: the service wants to be left alone until then, by this account.
+  // Used by the loop's thread only: the service wants no claim of this account before that time.
   Clock::time_point notBefore_;
   Account waiting_;
 };

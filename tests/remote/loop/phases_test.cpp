@@ -245,7 +245,7 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
 
   agent.work = PlayedAgent::writes("done\n");
   auto next = phase();
-  next.continuation = agents::Continuation{.attemptID = 5, .decision = "go on"};
+  next.continuation = Continuation{.attemptID = 5, .decision = "go on"};
   next.continuation->liveStateFingerprint = state.inspectionFingerprint;
   auto outcome = fakes::need(phases.build(context, next, ignore));
   EXPECT_EQ(outcome.localRun, "run-1");

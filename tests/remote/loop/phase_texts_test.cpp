@@ -1,12 +1,12 @@
-#include "agents/builds/continuation.h"
+#include "remote/loop/phase_texts.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-namespace pelora::agents {
+namespace pelora::remote {
 namespace {
 
-TEST(Continuation, TellsTheAgentWhereTheWorkStands) {
+TEST(PhaseTexts, TellAnAgentThatGoesOnWhereTheWorkStands) {
   const Continuation step{.checkpointID = 12,
                           .decision = "go on",
                           .liveProgressJSON = R"({"head":"a1"})",
@@ -14,7 +14,7 @@ TEST(Continuation, TellsTheAgentWhereTheWorkStands) {
                           .interruptedAction = "tests",
                           .nextAction = "fix",
                           .role = "build"};
-  auto prompt = step.prompt();
+  auto prompt = continuationPrompt(step);
   EXPECT_THAT(prompt, testing::StartsWith("\n\nResume the interrupted build step in its existing workspace."));
   EXPECT_THAT(prompt, testing::EndsWith("\nSaved checkpoint: 12\nProgress: {\"head\":\"a0\"}\n"
                                         "Interrupted action: tests\nNext action: fix\nUncertainty: \n"
@@ -22,4 +22,4 @@ TEST(Continuation, TellsTheAgentWhereTheWorkStands) {
 }
 
 }  // namespace
-}  // namespace pelora::agents
+}  // namespace pelora::remote
