@@ -1,6 +1,5 @@
 #include "agents/roles/design_preview.h"
 
-#include "agents/roles/interview.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -42,7 +41,6 @@ std::string previewInput(std::string_view spec, const std::vector<AcceptanceCrit
   return input + "\nProduce the illustrative HTML preview document now.";
 }
 
-// The document of a reply that may have it in a JSON object, in a fence, or as it is.
 std::string_view withoutFence(std::string_view text) {
   constexpr std::string_view fence = "```";
   text = text::trim(text);
@@ -53,10 +51,9 @@ std::string_view withoutFence(std::string_view text) {
   return text::trim(text);
 }
 
-Result<std::string> documentIn(std::string_view content) {
-  auto reply = json::decode<PlanPreviewReply>(extractJSONObject(content));
-  auto document = withoutFence(reply && !text::isBlank(reply->html) ? std::string_view(reply->html) : content);
-  if (document.empty()) return fail("preview model returned an empty document");
+Result<std::string> documentIn(std::string_view answer) {
+  const auto reply = TRY(json::decode<PlanPreviewReply>(answer));
+  const auto document = withoutFence(reply.html);
   if (document.find('<') == document.npos) return fail("preview model returned no markup");
   if (document.size() <= longestDocument) return std::string(document);
   return fail("preview document is {} bytes, above the {} byte cap", document.size(), longestDocument);

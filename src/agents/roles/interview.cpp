@@ -57,20 +57,6 @@ std::string interviewInput(const std::vector<InterviewTurn>& answers, const Dete
   return input;
 }
 
-InterviewReply readReply(std::string_view raw, bool forceDone) {
-  if (auto reply = json::decode<InterviewReply>(extractJSONObject(raw))) {
-    reply->done |= forceDone;
-    return std::move(*reply);
-  }
-  auto said = text::trimmed(raw);
-  if (!forceDone) {
-    return {.question = said.empty() ? "Can you describe the desired behaviour in more detail?" : said};
-  }
-  return {.done = true,
-          .spec = said,
-          .criteria = {"The change described in the spec is implemented and the repo builds and tests pass"}};
-}
-
 }  // namespace
 
 InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const RoleTask& task,
@@ -80,7 +66,11 @@ InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const Rol
   auto answer =
       roles.ask(context, task,
                 {.role = "plan", .instructions = interviewInstructions, .input = input, .schema = interviewSchema});
-  if (answer.content) return {readReply(*answer.content, forceDone), std::move(answer.evidence)};
+  if (answer.content) {
+    auto reply = json::decode<InterviewReply>(*answer.content);
+    if (reply) reply->done |= forceDone;
+    return {std::move(reply), std::move(answer.evidence)};
+  }
   auto error = answer.content.error();
   bool isOfSkills = answer.evidence.failure && answer.evidence.failure->code == "skill_resolution";
   if (isOfSkills) error = error.in("load plan profile skills");
@@ -131,11 +121,6 @@ std::vector<AcceptanceCriterion> assignCriterionIDs(const std::vector<std::strin
     if (!text::isBlank(criteria[i])) numbered.push_back({fmt::format("c{}", i + 1), text::trimmed(criteria[i])});
   }
   return numbered;
-}
-
-std::string_view extractJSONObject(std::string_view text) {
-  auto begin = text.find('{'), end = text.rfind('}');
-  return begin == text.npos || end == text.npos || end < begin ? "" : text.substr(begin, end - begin + 1);
 }
 
 }  // namespace pelora::agents

@@ -58,7 +58,4 @@ InterviewReply ensureCompletedInterviewReply(InterviewReply reply, const std::st
 // "c1", "c2", …
 std::vector<AcceptanceCriterion> assignCriterionIDs(const std::vector<std::string>& criteria);
 
-// From the first "{" to the last "}"; empty when there is no such text.
-std::string_view extractJSONObject(std::string_view text);
-
 }  // namespace pelora::agents

@@ -4,7 +4,6 @@
 
 #include <map>
 
-#include "agents/roles/interview.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -68,16 +67,12 @@ std::string judgeInput(std::string_view spec, const std::vector<CriterionResult>
                      listed, tailLines(diff, 400), tailLines(testOutput, 80));
 }
 
-// By the names that the criteria have there. Of two for one, the worse counts.
+// By the names that judgeInput() gives to the criteria. Of two verdicts for one, the worse counts.
 std::map<std::string, Verdict> verdictsIn(std::string_view reply) {
   std::map<std::string, Verdict> verdicts;
-  auto read = json::decode<JudgeReply>(extractJSONObject(reply));
-  if (!read) return verdicts;
-  for (auto& each : read->results) {
-    bool isMet = text::sameIgnoringCase(text::trim(each.status), "met");
-    auto [known, isNew] = verdicts.try_emplace(text::trimmed(each.id));
-    if (!isNew && isMet) continue;
-    known->second = {each.id, isMet ? "met" : "unmet", runtime::withoutSecrets(text::trim(each.reason))};
+  for (const auto& each : json::decode<JudgeReply>(reply).value_or(JudgeReply()).results) {
+    auto [known, isNew] = verdicts.try_emplace(text::trimmed(each.id), each);
+    if (!isNew && each.status != "met") known->second = each;
   }
   return verdicts;
 }
@@ -107,7 +102,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
     auto found = verdicts.find(fmt::format("c{}", i + 1));
     if (found != verdicts.end()) {
       result.status = found->second.status;
-      result.reason = found->second.reason;
+      result.reason = runtime::withoutSecrets(text::trim(found->second.reason));
     } else {
       result.reason = answer.content ? "no verdict returned" : "judge unavailable: model error";
     }

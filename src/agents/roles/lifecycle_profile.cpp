@@ -12,7 +12,7 @@ bool isFor(const LifecycleResolvedProfile& profile, std::string_view role, std::
   return text::sameIgnoringCase(text::trim(profile.role), text::trim(role)) && profile.conversationID == conversationID;
 }
 
-// What is kept of it for the evidence alone is left out there when it says nothing.
+// These go into the evidence, which leaves out empty ones.
 void dropEmpty(json::Raw& raw) {
   if (raw.text == "null" || raw.text == "[]" || raw.text == "{}") raw.text.clear();
 }

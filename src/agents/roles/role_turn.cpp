@@ -81,7 +81,7 @@ Failure RoleTurn::failAt(std::string stage, const Error& error) {
   return fail(error);
 }
 
-// For what goes wrong after the answer, or after another failure: both are told then.
+// For a failure after the answer, or after another failure, to whose text it is added.
 void RoleTurn::spoil(Result<std::string>& answer, std::string stage, const Error& error) {
   auto before = answer ? "" : answer.error().text() + "\n";
   (void)failAt(std::move(stage), error);
@@ -149,7 +149,7 @@ Result<> RoleTurn::prepare() {
   return {};
 }
 
-// Whoever can't hold on to a schema is told of it.
+// Providers without structured output get the schema in their instructions.
 void RoleTurn::demandJSON() {
   const auto& schema = request_.schema;
   auto& instructions = execution_.instructions;

@@ -14,8 +14,8 @@ struct LifecycleCompletionRequest {
   std::string schema;  // of the JSON to answer with; empty for free text
 };
 
-// Has it answered in a turn of its own, which is recorded. The evidence gets what has come of that, also when it fails;
-// then it names the stage, unless nothing had begun.
+// Has it answered in a turn of its own, which is recorded. Fills the evidence, also when that fails: then with the
+// stage, unless nothing had begun.
 Result<std::string> completeLifecycle(Bridge& bridge, runtime::Store& store, const Context& context,
                                       const LifecycleCompletionRequest& request, LifecycleStageEvidence& evidence);
 

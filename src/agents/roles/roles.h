@@ -14,8 +14,8 @@ struct RoleTask {
   std::uint64_t conversationID = 0;
   runtime::LifecycleProfileDelegation delegation = {};
   fs::path folder;             // which the model may read, and must leave as it is
-  std::string program, model;  // "codex", "cloud", …: does what no profile gives to anybody else
-  // Hears of each failure, waits where that may pass, and tells whether another try is worth it.
+  std::string program, model;  // "codex", "cloud", …: does it unless the profile names another
+  // Asked after each failure whether to try again; it may wait first.
   std::function<bool(const Error& error)> outlasts = {};
 };
 
@@ -30,8 +30,7 @@ struct RoleQuestion {
   bool byAnother = false;              // rather not by the task's own program, whose work it judges
 };
 
-// The evidence is there however it went; its failure says at which stage the role has failed. That one's text is for
-// the user.
+// The evidence is there also after a failure, and names its stage. Errors are for the user.
 struct RoleAnswer {
   Result<std::string> content;
   LifecycleStageEvidence evidence;

@@ -20,7 +20,7 @@ bool lifecycleExecutorBlank(const Executor& executor) {
          std::all_of(texts.begin(), texts.end(), [](const auto* text) { return text::isBlank(*text); });
 }
 
-// Whether the service itself has the wanted model do the work.
+// Whether the service itself calls the wanted model.
 bool lifecycleExecutorUsesCloudProxy(const Executor& executor, const runtime::LifecycleProfileDelegation& delegation) {
   return delegation.complete() && executor.providerInstanceID.value_or(0) != 0 && !text::isBlank(executor.model) &&
          text::sameIgnoringCase(text::trim(executor.location), "cloud");
@@ -48,7 +48,7 @@ bool lifecycleInstanceMatchesExecutor(const runtime::ProviderInstance& instance,
 
 Failure nobody() { return fail(errors::notFound, "nobody"); }
 
-// Among those who can work at the moment. They are asked only once for one selection, as that may take seconds.
+// Looks among the providers that can work now. They are listed once for a selection, as that may take seconds.
 class Search {
  public:
   Search(runtime::Adapters& adapters, const Context& context, const LifecycleRuntimeSelectionRequest& request)

@@ -8,7 +8,7 @@ namespace pelora::agents {
 struct LifecycleRuntimeSelectionRequest {
   const LifecycleResolvedProfile& profile;
   const runtime::LifecycleProfileDelegation& delegation;
-  // Who does what the profile gives to nobody, and with which model. Either may be empty.
+  // Used where the profile names nobody. Either may be empty.
   std::string fallbackProviderInstanceID, fallbackModelID;
   bool byAnother = false;  // by that one only if nobody else can
 };
@@ -22,7 +22,7 @@ struct LifecycleRuntimeSelection {
   bool byService = false;  // under the delegation, with the very model that the executor names
 };
 
-// The evidence gets who it is, or why it is nobody.
+// The evidence gets the selection, or why there is none.
 Result<LifecycleRuntimeSelection> selectLifecycleRuntime(runtime::Adapters& adapters, const Context& context,
                                                          const LifecycleRuntimeSelectionRequest& request,
                                                          LifecycleStageEvidence& evidence);
