@@ -38,7 +38,7 @@ bool validRemoteAssistantEffort(std::string_view harness, std::string_view asked
   return hasMore && text::isOneOf(effort, {"minimal", "ultra"});
 }
 
-// What it says, whoever is to answer.
+// All but whether the wanted assistant is there.
 Result<> validateContent(const AssistantCompletePayload& payload) {
   const auto& harness = payload.harness;
   if (hasModelControls(payload) && harness != "cli:codex" && harness != "cli:claude") {
@@ -63,7 +63,7 @@ Result<> validateContent(const AssistantCompletePayload& payload) {
 
 }  // namespace
 
-// A request that was accepted, until somebody has heard how it has ended, or nobody asks. Any thread may call.
+// A request that was accepted. It is kept for a while after its end, for stops that come late. Any thread may call.
 class Assistant::RemoteAssistantOperation {
  public:
   RemoteAssistantOperation(CommandReference reference, const Context& life)
@@ -87,7 +87,7 @@ class Assistant::RemoteAssistantOperation {
     return outcome_;
   }
 
-  // An end that couldn't be stored, as on a full disk. It is the only place that has it.
+  // The end of a request while it can't be stored, as on a full disk.
   void keep(std::optional<CommandEvent> event) {
     std::lock_guard lock(mutex_);
     unstored_ = std::move(event);
@@ -228,7 +228,8 @@ void Assistant::finishRemoteAssistantOperation(RemoteAssistantOperation& operati
   operation.finish(fail(outcome.error().in("remote assistant terminal delivery is unconfirmed")));
 }
 
-// What the service is told says nothing of the reason for a failure.
+// Once it is stored, the end will arrive, from the next process if this one ends. It says nothing of the reason for a
+// failure.
 Result<std::string> Assistant::finishRemoteAssistant(RemoteAssistantOperation& operation,
                                                      const Result<std::string>& answer) {
   CommandEvent event{.eventID = newRemoteHostRelayID(), .occurredAt = Time::now()};
@@ -237,12 +238,6 @@ Result<std::string> Assistant::finishRemoteAssistant(RemoteAssistantOperation& o
   } else {
     event.kind = "assistant-content", event.state = "completed", event.content = *answer;
   }
-  return postRemoteAssistantTerminalEvent(operation, event);
-}
-
-// From the disk, it will arrive. While the bridge ends, that is left to the next one.
-Result<std::string> Assistant::postRemoteAssistantTerminalEvent(RemoteAssistantOperation& operation,
-                                                                const CommandEvent& event) {
   operation.keep(event);
   auto stored = TRY(outbox_.persistRemoteAssistantTerminalEvent(operation.command, event, event.state));
   operation.keep({});

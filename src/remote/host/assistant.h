@@ -54,7 +54,6 @@ class Assistant {
                           const AssistantCompletePayload& payload);
   void finishRemoteAssistantOperation(RemoteAssistantOperation& operation, const Result<std::string>& answer);
   Result<std::string> finishRemoteAssistant(RemoteAssistantOperation& operation, const Result<std::string>& answer);
-  Result<std::string> postRemoteAssistantTerminalEvent(RemoteAssistantOperation& operation, const CommandEvent& event);
   void postRemoteAssistantEvent(const Context& context, const CommandReference& command, std::string status);
 
   OperationPointer operationOf(const CommandReference& command);

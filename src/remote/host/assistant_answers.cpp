@@ -27,7 +27,7 @@ std::string effortOf(const AssistantCompletePayload& payload) {
 
 bool wantsJSON(const AssistantCompletePayload& payload) { return payload.responseFormat == "json"; }
 
-// For those who can't be made to write nothing else.
+// With the wanted format in words, for programs that have no option for it.
 std::string questionOf(const AssistantCompletePayload& payload) {
   constexpr std::string_view onlyJSON = "Return only valid JSON with no markdown fence or commentary.\n\n";
   return fmt::format("{}{}", wantsJSON(payload) ? onlyJSON : "", payload.user);

@@ -41,12 +41,10 @@ std::vector<std::string> remoteHostInstalledLocalLlamaModels(const Config& confi
   return ids;
 }
 
-// As many as there is room for in both lists together, with the word that goes with them.
+// For the service, methods and models are one list of `mostEntries`.
 void addInstalledModels(const std::vector<std::string>& installed, RemoteHostAdvertisement& offered) {
   auto& [methods, models, localModels, adapters] = offered;
-  auto taken = methods.size() + models.size();
-  if (models.size() >= mostEntries || taken + 2 > mostEntries) return;
-  auto room = std::min(mostEntries - 1 - taken, mostEntries - models.size());
+  const auto room = mostEntries - methods.size() - models.size() - 1;  // one is for the method of these models
   for (const auto& id : installed) {
     if (localModels.size() == room) break;
     if (has(models, id)) continue;

@@ -23,7 +23,7 @@ class Capabilities {
  public:
   Capabilities(agents::Launcher& launcher, runtime::Adapters& providers, agents::CodexModels& codexModels);
 
-  // Has the agents asked anew whether they are signed in. Whoever wants to know waits for it.
+  // Begins to ask the agents anew whether they are signed in. Later calls wait for the answer.
   void renewSignIns();
 
   // May take some seconds while programs are asked.

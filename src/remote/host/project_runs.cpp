@@ -39,7 +39,7 @@ Result<PreparedWork> ProjectRuns::startRemoteProjectCodeAgent(const Context& con
   return prepared(command, std::move(run), "Project Code Agent run started");
 }
 
-Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context&, const CommandReference& command,
+Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const CommandReference& command,
                                                                  std::string_view message) {
   auto task = text::trimmed(message);
   if (task.empty() || task.size() > longestPrompt) return fail("remote project continuation is not valid");

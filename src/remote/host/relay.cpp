@@ -144,7 +144,7 @@ void Relay::reportEnds(const Context& context, const Account& account) {
   if (!context.ended()) outboxLog_.note(flushed);
 }
 
-// Whoever refuses or isn't there is asked less often, and after each good heartbeat.
+// A service that refuses or is away is asked less often, and after each good heartbeat.
 void Relay::takeCommands(const Context& context) {
   auto pause = times_.claim;
   while (!context.ended()) {
@@ -185,7 +185,7 @@ Result<> Relay::remoteHostClaimCommands(const Context& context, const Pairing& p
     if (!open || open->hostID != pairing.hostID || open->session.account != pairing.session.account) return {};
     auto command = json::decode<CommandEnvelope>(one.text);
     auto handled =
-        command ? handleRemoteHostCommand(context, pairing, claimed.signingPublicKey, *command) : fail(command.error());
+        command ? handleRemoteHostCommand(pairing, claimed.signingPublicKey, *command) : fail(command.error());
     if (!handled) refused.push_back(handled.error().text());
   }
   commandLog_.note(refused.empty() ? Result<>() : fail("{}", text::join(refused, "; ")));
@@ -194,7 +194,7 @@ Result<> Relay::remoteHostClaimCommands(const Context& context, const Pairing& p
 
 struct Relay::Action {
   std::string_view name;
-  Result<> (Relay::*carryOut)(const Context& context, const Command& command);
+  Result<> (Relay::*carryOut)(const Command& command);
 };
 
 const Relay::Action Relay::actions[] = {
@@ -207,8 +207,7 @@ const Relay::Action Relay::actions[] = {
 };
 
 // What fails here is left alone, without an answer to the service.
-Result<> Relay::handleRemoteHostCommand(const Context& context, const Pairing& pairing, std::string_view key,
-                                        const CommandEnvelope& command) {
+Result<> Relay::handleRemoteHostCommand(const Pairing& pairing, std::string_view key, const CommandEnvelope& command) {
   const auto& account = pairing.session.account;
   if (command.version != 1 || command.tenantID != account.tenantID || command.ownerUserID != account.userID ||
       command.remoteHostID != pairing.hostID) {
@@ -222,12 +221,12 @@ Result<> Relay::handleRemoteHostCommand(const Context& context, const Pairing& p
   if (!accepted_.isOpen(verified.reference).value_or(isNew)) return fail("remote command sequence is stale");
   auto action = std::ranges::find(actions, command.action, &Action::name);
   if (action == std::end(actions)) return fail("remote command action is not allowlisted");
-  TRY((this->*action->carryOut)(context, verified));
+  TRY((this->*action->carryOut)(verified));
   return noteSequence(bridge_, pairing.hostID, command.sequence);
 }
 
 // What is about to begin is known by now. Later starts in the session wait for this.
-Result<> Relay::stop(const Context&, const Command& command) {
+Result<> Relay::stop(const Command& command) {
   auto payload = TRY(payloadOf<StopPayload>(command.envelope, "remote stop payload is not valid"));
   auto operation = text::trimmed(payload.operation);
   if (operation != "project" && operation != "assistant") return fail("remote stop operation is not allowed");
@@ -251,13 +250,13 @@ Result<CommandResult> Relay::stopSession(const Context& context, const CommandRe
                        .summary = "Paired desktop assistant reached a terminal state"};
 }
 
-Result<> Relay::discard(const Context&, const Command& command) {
+Result<> Relay::discard(const Command& command) {
   return answer(command, [this, discard = command.reference](const Context& context) -> Result<Answer> {
     return Answer{.result = projects_.discard(context, discard)};
   });
 }
 
-Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
+Result<> Relay::refreshCapabilities(const Command& command) {
   return answer(command, [this](const Context& context) -> Result<Answer> {
     capabilities_.renewSignIns();
     providers_.refreshCatalogues(context);
@@ -265,28 +264,32 @@ Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
   });
 }
 
-Result<> Relay::startRun(const Context&, const Command& command) {
+Result<> Relay::startRun(const Command& command) {
   auto payload =
       TRY(payloadOf<ProjectCodeAgentRunPayload>(command.envelope, "remote project run payload is not valid"));
   auto prepare = [this, command = command.reference, payload](const Context& context) {
     return projects_.startRemoteProjectCodeAgent(context, command, payload);
   };
-  return begin(
-      command, "project", prepare,
-      {.state = "failed_recoverable", .summary = "The paired desktop could not start the Project Code Agent run."});
+  return starts_.begin(
+      {command.reference,
+       "project",
+       prepare,
+       {.state = "failed_recoverable", .summary = "The paired desktop could not start the Project Code Agent run."}});
 }
 
-Result<> Relay::continueRun(const Context&, const Command& command) {
+Result<> Relay::continueRun(const Command& command) {
   auto payload = TRY(payloadOf<MessagePayload>(command.envelope, "remote project continuation payload is not valid"));
-  auto prepare = [this, command = command.reference, payload](const Context& context) {
-    return projects_.continueRemoteProjectCodeAgent(context, command, payload.content);
+  auto prepare = [this, command = command.reference, payload](const Context&) {
+    return projects_.continueRemoteProjectCodeAgent(command, payload.content);
   };
-  return begin(
-      command, "project", prepare,
-      {.state = "failed_recoverable", .summary = "The paired desktop could not continue the Project Code Agent run."});
+  return starts_.begin({command.reference,
+                        "project",
+                        prepare,
+                        {.state = "failed_recoverable",
+                         .summary = "The paired desktop could not continue the Project Code Agent run."}});
 }
 
-Result<> Relay::askAssistant(const Context&, const Command& command) {
+Result<> Relay::askAssistant(const Command& command) {
   auto payload = json::decode<AssistantCompletePayload>(command.envelope.payload.text);
   auto prepare = [this, command = command.reference, payload](const Context& context) -> Result<PreparedWork> {
     auto hasEnded = assistant_.reconcileRemoteAssistantCommand(context, command);
@@ -296,16 +299,10 @@ Result<> Relay::askAssistant(const Context&, const Command& command) {
     TRY(assistant_.validateRemoteAssistantPayload(context, *payload));
     return assistant_.prepareRemoteAssistantOperation(context, command, *payload);
   };
-  return begin(command, "assistant", prepare,
-               {.state = "failed", .summary = "The paired desktop rejected the assistant request."});
-}
-
-Result<> Relay::begin(const Command& command, std::string operation,
-                      std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal) {
-  return starts_.begin({.command = command.reference,
-                        .operation = std::move(operation),
-                        .prepare = std::move(prepare),
-                        .refusal = std::move(refusal)});
+  return starts_.begin({command.reference,
+                        "assistant",
+                        prepare,
+                        {.state = "failed", .summary = "The paired desktop rejected the assistant request."}});
 }
 
 // Both may take a while, and other commands don't wait for it. Without an answer the command is offered again.

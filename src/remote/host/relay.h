@@ -49,8 +49,7 @@ class Relay {
   void takeCommands(const Context& context);
   std::optional<Pairing> openPairing() const;
   Result<> remoteHostClaimCommands(const Context& context, const Pairing& pairing);
-  Result<> handleRemoteHostCommand(const Context& context, const Pairing& pairing, std::string_view key,
-                                   const CommandEnvelope& command);
+  Result<> handleRemoteHostCommand(const Pairing& pairing, std::string_view key, const CommandEnvelope& command);
 
   // What a command can ask for.
   struct Command {
@@ -59,12 +58,12 @@ class Relay {
   };
   struct Action;
   static const Action actions[];
-  Result<> stop(const Context& context, const Command& command);
-  Result<> discard(const Context& context, const Command& command);
-  Result<> refreshCapabilities(const Context& context, const Command& command);
-  Result<> continueRun(const Context& context, const Command& command);
-  Result<> startRun(const Context& context, const Command& command);
-  Result<> askAssistant(const Context& context, const Command& command);
+  Result<> stop(const Command& command);
+  Result<> discard(const Command& command);
+  Result<> refreshCapabilities(const Command& command);
+  Result<> continueRun(const Command& command);
+  Result<> startRun(const Command& command);
+  Result<> askAssistant(const Command& command);
 
   struct Answer {
     std::optional<CapabilitySnapshot> snapshot = {};
@@ -73,8 +72,6 @@ class Relay {
   Result<> answer(const Command& command, std::function<Result<Answer>(const Context& context)> make);
   Result<CommandResult> stopSession(const Context& context, const CommandReference& command,
                                     const std::string& operation, bool wasToBegin);
-  Result<> begin(const Command& command, std::string operation,
-                 std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal);
 
   void handleRemoteHostAccess(http::Request& request, http::ResponseWriter& reply);
   void handleRemoteHostApproval(http::Request& request, http::ResponseWriter& reply);

@@ -17,8 +17,8 @@ class RunReporter {
   void output(std::string_view text);  // in pieces, as they come; never waits
   void finish();                       // nothing more will come
 
-  // Posts whole lines until all is told after finish(), or the context ends. What the service can't be told by then is
-  // left out, and so is the oldest of more than it can be told in time.
+  // Posts whole lines until none is left after finish(), or the context ends. If the agent writes more than can be
+  // posted, the oldest lines are left out.
   void work(const Context& context);
 
  private:
@@ -33,11 +33,11 @@ class RunReporter {
   Context finished_;
 };
 
-// How a run has ended, for the service. Without a record nothing better is known than that it has failed. What began
-// before this process, at `since`, was cut off with the one before rather than stopped by somebody.
+// How a run has ended, for the service. One without a record counts as failed. One that began before `since`, when this
+// process did, was cut off with the process before rather than stopped by its user.
 CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since);
 
-// Tells it, with a checkpoint where there is something to look at.
+// Posts it, with a checkpoint unless the run was cancelled.
 Result<> postRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
                     const CommandResult& result);
 

@@ -4,7 +4,7 @@
 
 namespace pelora::remote {
 
-// What waits here to be told to the service: answers of assistants, and how commands have ended.
+// The outbox of assistants' answers, and the accepted commands.
 Database::Schema schema();
 
 }  // namespace pelora::remote

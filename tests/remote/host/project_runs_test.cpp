@@ -159,8 +159,8 @@ TEST_F(ProjectRunsTest, GoOnWithTheUsersOwnServerAfterARestart) {
   AcceptedCommands accepted{bridge.database()};
   Capabilities capabilities{launcher, adapters, codexModels};
   ProjectRuns projects{host, launcher, runs, capabilities, accepted};
-  auto work = fakes::need(projects.continueRemoteProjectCodeAgent(
-      machine.patience, {.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
+  auto work = fakes::need(
+      projects.continueRemoteProjectCodeAgent({.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
   auto next = runs.registry().get(work.accepted.bridgeRunID);
   EXPECT_EQ(next->credentials()->service.baseURL, "http://127.0.0.1:9/v1");
   work.takeBack();
