@@ -40,7 +40,6 @@ class Loop {
       if (frames_.iteration) frames_.iteration(report_);
       if (!tryToIterate(n)) break;
     }
-    if (deps_.lifecycleEvidence) report_.lifecycleEvidence = deps_.lifecycleEvidence();
     return std::move(report_);
   }
 

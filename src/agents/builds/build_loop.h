@@ -20,44 +20,43 @@ struct CommandOutcome {
   bool passed = false;
 };
 
-// Whatever the loop has done. All but the first five may be missing. Each ends soon after its context. What `commit`
-// and `diff` call `unfinished`, the agent is told to bring to an end.
+// The steps of an iteration. All but the first five are optional. Each returns soon after its context has ended. When
+// `commit` or `diff` fails with `unfinished`, as during a rebase, the next iteration has the agent finish that.
 struct AutoBuildDeps {
   std::function<Result<>(const Context& context, const std::string& task)> runAgent;
   std::function<CommandOutcome(const Context& context, const std::string& command)> runCmd;
-  std::function<Result<std::string>(const Context& context)> commit;  // all that isn't; gives the last commit
+  std::function<Result<std::string>(const Context& context)> commit;  // all changes; gives the last commit
   std::function<Result<std::string>(const Context& context)> diff;    // of the branch since its base
   std::function<Judgement(const Context& context, std::string_view diff, std::string_view verification)> judge;
 
   std::function<std::optional<CommandOutcome>(const Context& context)>
-      prepare;  // installs packages when others are due
+      prepare;  // installs packages if the project needs others by now
   std::function<ReviewResult(const Context& context, std::string_view diff)> review;
   std::function<std::vector<CheckSkillOutcome>(const Context& context, std::string_view diff,
                                                std::string_view verification)>
       checks;
-  std::function<json::Raw()> lifecycleEvidence;  // the list of what the roles have left so far
 };
 
-// Tells what happens to whoever follows the build: each frame is one JSON object.
+// For those who follow the build. Each frame is one JSON object.
 struct BuildFrames {
   std::function<void(std::string json)> frame;
   std::function<void(std::string_view text)> text;
   std::function<void(const BuildReport& soFar)> iteration = {};  // as each begins
 };
 
-// Has the agent work, looks at the result, and lets it go on with what is missing, until all is met, nothing more may
-// be tried, or the context ends. It never fails: the report tells. That is about its `judgedCommit` alone.
+// Has the agent work, tests and judges the result, and repeats that with what is missing until all is met, there are no
+// iterations left, or the context ends. Failures stand in the report.
 BuildReport autonomousLoop(const Context& context, const BuildGoal& goal, const AutoBuildDeps& deps,
                            const BuildFrames& frames);
 
-// Tells a report with every member, where the report itself leaves the empty ones out.
+// A report as a frame. It has every member, where the record leaves out empty ones.
 std::string reportFrame(const BuildReport& report);
 
-// What the agent is told. `results` and `verification` are those of the iteration before.
+// The agent's prompt. `results` and `verification` are those of the iteration before.
 std::string buildAgentTask(const BuildGoal& goal, const std::vector<CriterionResult>& results,
                            std::string_view verification, std::int64_t iteration);
 
-// Why the work on a build has ended before its time.
+// Marks the report of a build whose context has ended.
 void stopBuildReport(BuildReport& report, const Context& context);
 
 }  // namespace pelora::agents

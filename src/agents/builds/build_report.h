@@ -34,10 +34,10 @@ struct BuildReport {
   std::int64_t reviewRemediations = 0;
   json::Raw lifecycleEvidence;  // a list
 
-  std::string judgedCommit;  // the one that all this is about; empty where that isn't the last
+  std::string judgedCommit;  // the one that was tested and judged; empty when there is a later one
   std::string judgeFailure;  // why nobody could judge its criteria
 
-  // What was found of another commit says nothing about this one: nothing counts as met or passed then.
+  // Unless this is the commit that was judged, nothing counts as met or passed any more.
   void keepOnlyFor(std::string_view commit);
 
   // What is missing, for the user, each on a new line: "\n- `make test` fails". Empty where all is met and passed.

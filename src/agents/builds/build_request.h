@@ -20,8 +20,8 @@ struct BuildCaps {
 struct BuildRequest {
   ModelAccess access;
   PlannerChoice planner;
-  std::string plannerRequested = {};  // when another one does it; not in the request
-  ModelAccess plannerAccess = {};     // with the key that the planner needs; neither
+  std::string plannerRequested = {};  // if another one plans instead; not in the message
+  ModelAccess plannerAccess = {};     // with the planner's key; not in the message either
   std::string workspace, repoURL, baseBranch, expectedBaseSHA;
   std::string spec;
   std::vector<AcceptanceCriterion> criteria;
@@ -30,7 +30,7 @@ struct BuildRequest {
   std::uint64_t conversationID = 0;
   std::string lifecycleProfileTenantCode, lifecycleProfileURL, lifecycleProfileToken;
   std::vector<std::uint64_t> reviewSkillIDs, checkSkillIDs;
-  std::optional<std::vector<Instruction>> gateSkillSnapshots;  // empty ones are others than none
+  std::optional<std::vector<Instruction>> gateSkillSnapshots;  // an empty list approves none, a missing one all
   std::string runtimeSessionID, runtimeSegmentID, posture;
   std::string needsInputCallbackURL, needsInputToken, terminalResultCallbackURL, terminalResultToken;
   std::string transport;

@@ -32,7 +32,7 @@ std::string plannerDiversionReason(std::string_view requested, std::string_view 
 // Programs print them when they fail, and the run's error goes to its manifest and to the service.
 Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(error.text()), error.kind()); }
 
-// As much as anybody looks at. What hides a secret, such as the first line of a key, may stand far above it.
+// Cut only once it has no secrets: what tells one, such as the first line of a key, may stand far above it.
 std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecrets(tailLines(outcome.output, 1000)); }
 
 // On the user's clock, so long from now: "02:14".
@@ -56,7 +56,8 @@ RunEnding BuildWorker::work(const std::function<void(std::int64_t iteration)>& o
   return endingOf(report, conclude(report, ready.has_value()));
 }
 
-// Its agent is told before it works: nothing could be committed after that either.
+// Why an earlier build has left something that can't be committed, such as half a rebase. The agent has to finish that
+// first: its own work couldn't be committed either.
 std::string BuildWorker::unsavedWork() {
   auto saved = commit(context_);
   if (saved) saved = diff(context_);
@@ -77,10 +78,12 @@ BuildReport BuildWorker::iterate(const std::function<void(std::int64_t iteration
     noteProgress(soFar);
     onIteration(soFar.iterations);
   };
-  return autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
+  auto report = autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
+  report.lifecycleEvidence = run_->record().lifecycleEvidence;
+  return report;
 }
 
-// Commits what is left, and tells the result: of the branch that the user gets.
+// Commits what is left, and reports on the branch as the user gets it.
 Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
   const auto ending = Context().within(collectingTime);
   Result<> committed;
@@ -124,7 +127,7 @@ void BuildWorker::tellPlanner() {
                                                  "reason", plannerDiversionReason(requested, effective))));
 }
 
-// They stay the same for the whole build, whatever its agent makes of the project's scripts.
+// Found before the agent works, and kept for the whole build, so that it can't choose its own tests.
 Result<> BuildWorker::pinCommands() {
   auto run = run_->record();
   DetectedCommands commands{request_.testCmd, request_.buildCmd};
@@ -169,11 +172,11 @@ AutoBuildDeps BuildWorker::collaborators() {
   if (!request_.checkSkillIDs.empty()) {
     deps.checks = [this](auto& context, auto diff, auto verification) { return check(context, diff, verification); };
   }
-  deps.lifecycleEvidence = [this] { return run_->record().lifecycleEvidence; };
   return deps;
 }
 
-// What waits longer after each failure that may pass, as long as the build has time, and is false after any other.
+// Gives a function that is asked after each failure whether to try again. If the failure may pass and the build has
+// time left, it waits first, each time longer.
 std::function<bool(const Error& error)> BuildWorker::patience() const {
   return [this, pause = pause_](const Error& error) mutable {
     auto wait = std::max(pause, pauseIn(error.text()));
@@ -222,14 +225,14 @@ Result<std::string> BuildWorker::commit(const Context& context) {
   return commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
 }
 
-// What is new since a commit of this iteration, the project's commands have made. Lock files and the like belong to the
-// work, programs don't.
+// After an iteration's first commit, new files are made by the project's commands. Lock files and the like are
+// committed, built programs aren't.
 Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
   if (!commit_.empty()) (void)excludeBuiltFiles(context, run_->record().folder());  // else they are committed, too
   return commitWorktree(bridge_, context, *run_, message);
 }
 
-// Mostly so after the gates. In a large repository this is told much faster than all is staged.
+// So it mostly is after the gates. In a large repository this is much faster than staging everything to find that out.
 bool BuildWorker::isAsCommitted(const Context& context) const {
   if (commit_.empty()) return false;
   auto run = run_->record();
@@ -246,7 +249,7 @@ Result<std::string> BuildWorker::diff(const Context& context) {
   return fail(isUnrelated ? Error(error.text(), unfinished) : error);
 }
 
-// At most once. What an agent installs in its container is no good outside, where the commands run.
+// Once per build. The packages of an agent in a container don't serve the commands, which run outside.
 std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& context) {
   if (hasInstalled_) return {};
   auto run = run_->record();
@@ -315,8 +318,7 @@ void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
   });
 }
 
-// Should the bridge be killed, the next one tells how far the build has come. Nobody has judged what its agent does
-// now.
+// Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't judged.
 void BuildWorker::noteProgress(BuildReport soFar) const {
   auto run = run_->record();
   soFar.keepOnlyFor("");

@@ -99,7 +99,7 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access, ModelAccess 
           .unattended = request.unattended};
 }
 
-// A resume says anew all that isn't the work itself.
+// The run keeps what is to be built. Limits, skills and callbacks are those of the resume.
 BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runtime) {
   BuildRequest request = std::move(runtime).value_or(BuildRequest());
   request.caps.maxIterations = request.caps.maxIterations > 0 ? request.caps.maxIterations : 10;
@@ -114,7 +114,7 @@ BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runti
 
 }  // namespace
 
-// Those who wait for the end of a build, of which an attempt that comes again is one.
+// The hooks of all who wait for one build: an attempt may be asked for again while it runs.
 class Builds::Listeners {
  public:
   // False when the end has been told.
@@ -123,7 +123,7 @@ class Builds::Listeners {
     if (!isOver_) all_.push_back(hooks);
     return !isOver_;
   }
-  // Who has asked for the build hears of its failure to begin from that.
+  // The one who has begun the build gets a failure to begin as the result of that call.
   void leave() {
     std::lock_guard lock(mutex_);
     all_.erase(all_.begin());
@@ -213,14 +213,14 @@ Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildR
   if (!request.repoURL.empty()) TRY(findRepository(context, request));
   if (request.workspace.empty()) return fail("workspace is required (supply Workspace or RepoURL)");
   TRY(choosePlanner(bridge_, models_, request));
-  // In the older form the key is opencode's alone: while that plans, others work under their own sign-in.
+  // Without an `execution` the key is for opencode, here as the planner: other agents work under their own sign-in.
   bool isPlanners = !access.execution && access.cli != "opencode";
   if (isPlanners) access.openRouterBaseURL = access.openRouterModel = access.openRouterSealedKey = "";
   request.caps.maxIterations = std::clamp<std::int64_t>(request.caps.maxIterations, 1, 10);
   request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, 1800);
   trim(request.planner.model);
   request.planner.reasoningEffort = normalizeReasoningEffort(request.planner.reasoningEffort);
-  access.execution.reset();  // it has said all, also who plans, which no run takes
+  access.execution.reset();  // applied by now; a run refuses one with a planner
 
   auto run = TRY(newRun(launcher_, context, runs_.registry(),
                         {.access = access,
@@ -322,7 +322,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   return fail(started.error());
 }
 
-// That of the build with which a resume was to go on.
+// A resume that never began leaves the result of the build before.
 void Builds::restoreResult(const RunRecord& before) {
   auto run = runs_.registry().get(before.id);
   if (!run || before.report.text.empty()) return;
@@ -362,7 +362,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   run->update([&](RunRecord& record) {
     record.spec = spec;
     record.continuationAttemptID = attempt;
-    // These tell of the work that is done, and would be taken for what comes now if the bridge were killed.
+    // They belong to the build before. Were the bridge killed, the next one would take them for the result of this one.
     record.finishedAt = {};
     record.report = {};
     record.diffStat.clear();
@@ -427,7 +427,7 @@ Result<> Builds::checkResume(const Context& context, const RunRecord& run, const
   return {};
 }
 
-// Looks for all that the build began with: its program, and what was sealed for it, which a restart takes away.
+// Checks that the agent's program is still there, and the sealed keys, which this machine forgets at a restart.
 Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun& run) {
   const auto record = run.record();
   const auto access = accessOf(run), planner = run.inputs()->plannerAccess;

@@ -15,8 +15,8 @@ class Models;
 
 namespace pelora::agents {
 
-// For those who have started a build in this process. Called by the build's own thread. At its end that holds the run's
-// `lifecycle`: who stops, resumes or inspects the run there waits for itself.
+// Called by the build's own thread. During onFinished that holds the run's `lifecycle`: whoever stops, resumes or
+// inspects the run there waits for ever.
 struct BuildHooks {
   std::function<void(std::int64_t iteration)> onIteration;
   std::function<void(const RunRecord& finished)> onFinished;  // once, however it ends
@@ -26,7 +26,7 @@ struct BuildHooks {
 // and can be followed, stopped and looked at as one. Any thread may call.
 class Builds {
  public:
-  // `pause` goes before the next try of what may pass by itself, and is twice as long before each further one.
+  // `pause`: after a failure that may pass, before the next try. It doubles with each.
   Builds(Bridge& bridge, Launcher& launcher, models::Models& models, runtime::Store& store, Runs& runs,
          Repositories& repositories, Roles& roles, Duration pause = 1min)
       : bridge_(bridge),
@@ -43,8 +43,8 @@ class Builds {
   // Gives the run when it has begun. It ends with `life`.
   Result<std::shared_ptr<AgentRun>> start(const Context& life, BuildRequest request, BuildHooks hooks = {});
 
-  // An attempt that was carried out before gives its run as it stands, and `onFinished` is called at its end, or at
-  // once.
+  // An attempt is carried out once. Asked for again, it gives the same run, and `onFinished` is called at its end, or
+  // at once if that was before.
   Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {});
 
  private:
