@@ -338,19 +338,11 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
                                                  BuildHooks hooks) {
   auto run = runs_.registry().get(accountOf(*bridge_.config()), text::trimmed(request.runID));
   if (!run) return fail(errors::notFound, "run not found");
-  auto attempt = request.continuationAttemptID;
-  auto isRepeated = [&] { return attempt != 0 && run->record().continuationAttemptID == attempt; };
-  // One that is about to begin has the attempt's number, too, but neither runs nor has ended.
-  auto hasBegun = [](const RunRecord& run) { return run.running() || run.finishedAt; };
-  if (isRepeated() && run->is(hasBegun)) return joined(run, hooks);
   (void)run->awaitStop(asking);  // where it is being stopped
-  if (run->record().running()) {
-    if (isRepeated()) return joined(run, hooks);
-    return fail(conflict, "run is already in progress");
-  }
   runs_.collectLeftWork(asking, *run);
   auto held = TRY(run->lifecycle.take(asking));
-  if (isRepeated()) return joined(run, hooks);  // it came twice at once
+  const auto attempt = request.continuationAttemptID;
+  if (attempt != 0 && run->record().continuationAttemptID == attempt) return joined(run, hooks);
   TRY(checkResume(asking, run->record(), request));
   auto credentials = TRY(renewCredentials(asking, *run));
 
