@@ -137,7 +137,7 @@ Result<> Outbox::deliverRemoteAssistantOutboxEntry(const Context& context, const
                                  {Time::now(), current.event.eventID}}));
   auto posted = host_.postSignedEvent(context, current.command, current.event);
   if (!posted) return noteFailure(current, posted.error());
-  TRY_IN("acknowledge remote assistant terminal outbox", acknowledgeRemoteAssistantOutbox(context, current));
+  TRY_IN("acknowledge remote assistant terminal outbox", acknowledgeRemoteAssistantOutbox(current));
   return {};
 }
 
@@ -211,39 +211,27 @@ Result<OutboxEntry> Outbox::loadRemoteAssistantOutboxSession(const Context& cont
   return entry;
 }
 
-bool Outbox::isDelivered(const OutboxEntry& entry) const {
-  auto current = loadRemoteAssistantOutboxSession(Context(), entry.command.account, entry.command.sessionID);
-  return current && current->event.eventID == entry.event.eventID && current->deliveryStatus == "delivered";
-}
-
-// The service has the event: that is worth some tries, else it gets it again. The caller's time may be over by now.
-Result<> Outbox::acknowledgeRemoteAssistantOutbox(const Context& context, const OutboxEntry& entry) {
+// Also when the caller's time is over. If it fails, the service gets the same event again, and takes it once.
+Result<> Outbox::acknowledgeRemoteAssistantOutbox(const OutboxEntry& entry) {
   const auto now = Time::now(), end = now + keptDelivered;
-  for (auto pause = 10ms;; pause *= 2) {
-    auto changed =
-        database_.run({"UPDATE remote_assistant_terminal_outbox SET delivery_status = 'delivered', "
-                       "delivered_at = ?, retain_until = ?, next_attempt_at = ?, last_error = '' "
-                       "WHERE event_id = ? AND delivery_status = 'pending'",
-                       {now, end, end, entry.event.eventID}});
-    if (changed && (*changed == 1 || isDelivered(entry))) return {};
-    if (pause > 80ms) return changed ? fail("event was not retained") : fail(changed.error());
-    TRY(context.sleep(pause));
-  }
+  TRY(
+      database_.run({"UPDATE remote_assistant_terminal_outbox SET delivery_status = 'delivered', delivered_at = ?, "
+                     "retain_until = ?, next_attempt_at = ?, last_error = '' WHERE event_id = ?",
+                     {now, end, end, entry.event.eventID}}));
+  return {};
 }
 
 Result<> Outbox::noteFailure(const OutboxEntry& entry, const Error& failure) {
   bool isTemporary = remoteAssistantTerminalEventRetryable(failure);
   const auto now = Time::now();
   auto next = now + (isTemporary ? remoteAssistantTransientBackoff(entry.attemptCount + 1) : keptQuarantined);
-  auto changed = TRY_IN(
+  TRY_IN(
       "record remote assistant terminal delivery failure",
       database_.run({"UPDATE remote_assistant_terminal_outbox SET delivery_status = ?, next_attempt_at = ?, "
-                     "retain_until = ?, last_error = ? WHERE event_id = ? AND delivery_status = 'pending'",
+                     "retain_until = ?, last_error = ? WHERE event_id = ?",
                      {isTemporary ? "pending" : "quarantined", next, isTemporary ? std::nullopt : std::optional(next),
                       sanitiseRemoteFailure(failure.text()), entry.event.eventID}}));
-  if (changed == 1) return fail(failure);
-  if (isDelivered(entry)) return {};
-  return fail("record remote assistant terminal delivery failure: terminal row changed");
+  return fail(failure);
 }
 
 Result<> Outbox::quarantineMalformed(const std::string& eventID) {

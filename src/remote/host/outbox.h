@@ -50,15 +50,15 @@ class Outbox {
   // Fails with errors::notFound when the session has no end.
   Result<OutboxEntry> loadRemoteAssistantOutboxSession(const Context& context, const Account& account,
                                                        std::uint64_t sessionID) const;
-  bool isDelivered(const OutboxEntry& entry) const;
-  Result<> acknowledgeRemoteAssistantOutbox(const Context& context, const OutboxEntry& entry);
+  Result<> acknowledgeRemoteAssistantOutbox(const OutboxEntry& entry);
   Result<> noteFailure(const OutboxEntry& entry, const Error& failure);
   Result<> quarantineMalformed(const std::string& eventID);
 
   Host& host_;
   Database& database_;
 
-  // By the ids of events: the run's own task, the heartbeat, a stop and a repeated command may all want to post one.
+  // By the ids of events: the request's own task, the heartbeat, a stop and a repeated command may all want to post
+  // one. Nobody else changes its row.
   KeyedTurns<std::string> delivering_;
 };
 
