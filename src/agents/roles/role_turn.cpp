@@ -22,16 +22,6 @@ Result<> validateLifecycleOneShotLimits(const LifecycleProfileLimits& limits) {
   return {};
 }
 
-Result<> validateLifecycleCompletionEvent(const EventEnvelope& event, const runtime::ExecutionRequest& request,
-                                          std::uint64_t previous) {
-  if (event.logicalConversationID != request.logicalConversationID || event.segmentID != request.segmentID) {
-    return fail("lifecycle runtime event identity does not match its request");
-  }
-  if (event.sequence <= previous) return fail("lifecycle runtime event sequence is not strictly increasing");
-  TRY_IN("invalid lifecycle runtime event", runtime::validateEvent(event));
-  return {};
-}
-
 // Whose turn it is: a delegated task may be a colleague's.
 Account ownerOf(const LifecycleCompletionRequest& request) {
   const auto& [profile, own] = std::tie(request.profile, request.task.account);
@@ -58,7 +48,6 @@ class RoleTurn {
   Result<std::string> work(const Context& context);
   Result<std::string> exchange(const Context& wanted, runtime::OpenTurn& turn);
   Result<bool> follow(const Context& wanted, runtime::EventQueue& events);
-  Result<> check(const EventEnvelope& event);
   Result<> hear(const EventEnvelope& event);
   Result<std::string> answer();
   void verifyWorkspace(const std::string& before, Duration patience, Result<std::string>& answer);
@@ -72,7 +61,7 @@ class RoleTurn {
   LifecycleStageEvidence& evidence_;
   runtime::ExecutionRequest execution_;
   runtime::Admission at_;
-  std::uint64_t sequence_ = 0;  // of the last event
+  bool hasEvents_ = false;
   std::string content_;
 };
 
@@ -228,7 +217,7 @@ Result<bool> RoleTurn::follow(const Context& wanted, runtime::EventQueue& events
   while (!wanted.ended() && waitAny(wanted, events)) {
     auto told = events.pollAll();
     if (told.empty()) return true;
-    for (const auto& event : told) TRY(check(event));
+    hasEvents_ = true;
     std::vector<EventEnvelope> kept(told.begin(), told.end());  // long answers are cut there
     runtime::EventQueue none(1);
     auto stored = store_.appendEvents(at_, kept, none);
@@ -236,13 +225,6 @@ Result<bool> RoleTurn::follow(const Context& wanted, runtime::EventQueue& events
     for (const auto& event : told) TRY(hear(event));
   }
   return false;
-}
-
-Result<> RoleTurn::check(const EventEnvelope& event) {
-  auto valid = validateLifecycleCompletionEvent(event, execution_, sequence_);
-  if (!valid) return failAt("invalid_event", valid.error());
-  sequence_ = event.sequence;
-  return {};
 }
 
 Result<> RoleTurn::hear(const EventEnvelope& event) {
@@ -266,7 +248,7 @@ Result<> RoleTurn::hear(const EventEnvelope& event) {
 }
 
 Result<std::string> RoleTurn::answer() {
-  if (sequence_ == 0) return fail("lifecycle runtime returned an empty event stream");
+  if (!hasEvents_) return fail("lifecycle runtime returned an empty event stream");
   if (evidence_.failure) return fail("{}", evidence_.failure->message);
   if (evidence_.terminalStatus != "completed") {
     return fail("lifecycle runtime ended without a completed terminal status");

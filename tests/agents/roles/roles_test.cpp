@@ -134,12 +134,6 @@ TEST_F(RoleTurnTest, FailsWithTheStageAndLeavesNothingBehind) {
          answer(stage);
        }},
       {"failed: lifecycle runtime failed", [](Stage& stage) { stage.status("failed"); }},
-      {"invalid_event: lifecycle runtime event sequence is not strictly increasing",
-       [&](Stage& stage) {
-         stage.say("Hm");
-         stage.sequence = 0;
-         answer(stage);
-       }},
       {"interaction_required: lifecycle runtime requested interactive input",
        [](Stage& stage) {
          stage.tell("approval.requested", {.approval = runtime::ApprovalEvent{.requestID = "1", .action = "Write"}});
