@@ -30,7 +30,7 @@ Result<Payload> payloadOf(const CommandEnvelope& command, std::string_view other
 
 Relay::Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gateway, agents::Runs& runs,
              runtime::Adapters& providers, agents::CodexModels& codexModels, models::Models& models,
-             chat::BuilderTools& builder, Times times)
+             chat::BuilderTools& builder, RelayTimes times)
     : host_(host),
       bridge_(host.bridge()),
       providers_(providers),

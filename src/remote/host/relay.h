@@ -5,22 +5,18 @@
 
 namespace pelora::remote {
 
+struct RelayTimes {
+  Duration heartbeat = 45s, claim = 2s;
+};
+
 // The way from the service to this machine: tells the service regularly what this machine can do, and carries out what
 // the user wants done here from elsewhere, each command once. The user allows it, and pairs the machine, in the desktop
 // shell. Any thread may call.
 class Relay {
  public:
-  struct Times {
-    Duration heartbeat = 45s, claim = 2s;
-  };
-
   Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gateway, agents::Runs& runs,
         runtime::Adapters& providers, agents::CodexModels& codexModels, models::Models& models,
-        chat::BuilderTools& builder, Times times);
-  Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gateway, agents::Runs& runs,
-        runtime::Adapters& providers, agents::CodexModels& codexModels, models::Models& models,
-        chat::BuilderTools& builder)
-      : Relay(host, launcher, gateway, runs, providers, codexModels, models, builder, Times()) {}
+        chat::BuilderTools& builder, RelayTimes times = {});
 
   Room room();
 
@@ -79,7 +75,7 @@ class Relay {
   Host& host_;
   Bridge& bridge_;
   runtime::Adapters& providers_;
-  const Times times_;
+  const RelayTimes times_;
 
   AcceptedCommands accepted_;
   CommandStarts starts_;

@@ -5,17 +5,17 @@
 
 namespace pelora::remote {
 
+struct WorkLoopTimes {
+  Duration claim = 30s;
+  PhaseTimes phase = {};
+};
+
 // While the user has it switched on for the account that is signed in, asks the service for phases of its work and has
 // them carried out here, one at a time. Any thread may call.
 class WorkLoop {
  public:
-  struct Times {
-    Duration claim = 30s;
-    PhaseTimes phase = {};
-  };
-
-  WorkLoop(Bridge& bridge, LocalLoopEngine& engine, Times times) : bridge_(bridge), engine_(engine), times_(times) {}
-  WorkLoop(Bridge& bridge, LocalLoopEngine& engine) : WorkLoop(bridge, engine, Times()) {}
+  WorkLoop(Bridge& bridge, LocalLoopEngine& engine, WorkLoopTimes times = {})
+      : bridge_(bridge), engine_(engine), times_(times) {}
 
   Room room();
 
@@ -36,7 +36,7 @@ class WorkLoop {
 
   Bridge& bridge_;
   LocalLoopEngine& engine_;
-  const Times times_;
+  const WorkLoopTimes times_;
   Queue<char> wake_{1};
   FailureLog claimLog_{"[local-loop] claim"};
 
