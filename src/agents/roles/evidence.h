@@ -35,7 +35,7 @@ struct LifecycleStageEvidence {
   bool workspaceMutationDetected = false;
   std::string terminalStatus;
   std::optional<LifecycleCompletionFailure> failure;
-  std::string auditSessionID, auditSegmentID, auditDegradedReason;
+  std::string auditSessionID, auditSegmentID;
 
   void members(auto&& json) {
     json("role", role);
@@ -69,7 +69,6 @@ struct LifecycleStageEvidence {
     json("failure", failure, json::OmitEmpty);
     json("auditSessionId", auditSessionID, json::OmitEmpty);
     json("auditSegmentId", auditSegmentID, json::OmitEmpty);
-    json("auditDegradedReason", auditDegradedReason, json::OmitEmpty);
   }
 };
 

@@ -115,9 +115,7 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
                            .inputHasSkills = true,
                            .skills = skills,
                            .byAnother = true});
-  ReviewResult result{.reviewer = answer.evidence.selectedProvider,
-                      .degraded = answer.evidence.degraded,
-                      .degradedBy = answer.evidence.degradedReason};
+  ReviewResult result{.reviewer = answer.evidence.selectedProvider, .degraded = answer.evidence.degraded};
   if (answer.content) {
     result.findings = findingsIn(*answer.content);
     result.verdict = verdictOf(*answer.content, result.findings);

@@ -21,7 +21,6 @@ struct ReviewResult {
   std::vector<ReviewFinding> findings;
   std::string reviewer;  // the provider's kind, such as "anthropic"; empty when none was found
   bool degraded = false;
-  std::string degradedBy;
   bool skipped = false;  // nobody has looked at the change: there is nothing to mend
   std::optional<LifecycleStageEvidence> evidence = {};
   std::optional<Error> error = {};  // why there is no judgement; for the user

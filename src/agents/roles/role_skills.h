@@ -19,20 +19,15 @@ struct RoleSkill {
 
 // A skill as it was approved for a stage of the work. Nothing else is followed there.
 struct Instruction {
-  std::uint64_t workflowStepID = 0;
-  std::string target;
   std::uint64_t skillID = 0;
   std::int64_t version = 0;
-  std::string name, body, source;
+  std::string name, body;
 
   void members(auto&& json) {
-    json("WorkflowStepID", workflowStepID);
-    json("Target", target);
     json("SkillID", skillID);
     json("Version", version);
     json("Name", name);
     json("Body", body);
-    json("Source", source);
   }
 };
 
