@@ -142,11 +142,14 @@ TEST_F(AssistantTest, AnswersAFewAtATime) {
   events(asked.size());
   for (int i = 0; i < 2; ++i) ask();
   EXPECT_THAT(events(asked.size()), Contains("status running: Waiting until other requests are answered").Times(2));
+  std::size_t answered = 0;  // by the model, or about to be
+  while ((answered += model.questions().size()) < Assistant::mostAtOnce && machine.patience.sleep(1ms)) {
+  }
+  say("It's your turn");  // before anybody has it
   EXPECT_EQ(stop(asked.back()).value(), "cancelled");
   EXPECT_EQ(stop(asked.front()).value(), "cancelled");
-  say("It's your turn");
   EXPECT_EQ(events(asked.size() + 2).back(), "assistant-content completed: It's your turn");
-  EXPECT_EQ(model.questions().size(), asked.size() - 1);
+  EXPECT_EQ(answered + model.questions().size(), asked.size() - 1);
   assistant.cancelAll(account);
   EXPECT_EQ(events(asked.size() + 4).back(), failed);
 }
