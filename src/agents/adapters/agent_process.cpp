@@ -44,32 +44,26 @@ void AgentProcess::read(std::string_view bytes) {
   if (heardAll_ || (ended() && !bytes.empty())) return;
   if (!bytes.empty() && values_.feed(bytes)) return;
   heardAll_ = true;
-  end("ended");
+  close();
   if (listener_.ended) listener_.ended();
 }
 
 Result<> AgentProcess::write(std::string_view message) {
-  {
-    std::lock_guard lock(mutex_);
-    if (end_) return fail(*end_);
-  }
+  if (ended()) return fail(hasEnded());
   auto written = child_->write(Context().within(longestWrite), std::string(message) + '\n');
   if (written) return written;
   if (written.error().is(errors::timedOut)) {
     child_->signal(SIGKILL);
     return written;
   }
-  return fail(errors::closed, "{} ended", name_);  // its end may not have been read yet
+  return fail(hasEnded());  // its end may not have been read yet
 }
 
 void AgentProcess::ask(const std::string& id, std::string_view message, Answered answered) {
-  std::optional<Error> refused;
   {
     std::lock_guard lock(mutex_);
-    refused = end_;
-    if (!refused) asked_.emplace(id, std::move(answered));
+    asked_.emplace(id, std::move(answered));
   }
-  if (refused) return answered(fail(*refused));
   auto written = write(message);
   if (written) return;
   if (auto waiting = takeAsked(id)) waiting(fail(written.error()));
@@ -95,22 +89,21 @@ AgentProcess::Answered AgentProcess::takeAsked(const std::string& id) {
 
 bool AgentProcess::ended() const {
   std::lock_guard lock(mutex_);
-  return end_.has_value();
+  return ended_;
 }
 
-void AgentProcess::close() { end("is closed"); }
+Error AgentProcess::hasEnded() const { return Error(name_ + " has ended", errors::closed); }
 
-void AgentProcess::end(std::string_view how) {
+void AgentProcess::close() {
   std::map<std::string, Answered> asked;
   {
     std::lock_guard lock(mutex_);
-    if (end_) return;
-    end_.emplace(fmt::format("{} {}", name_, how), errors::closed);
+    if (std::exchange(ended_, true)) return;
     asked = std::exchange(asked_, {});
   }
   mark_.endAll();
   if (child_) child_->signal(SIGKILL);
-  for (auto& [id, answered] : asked) answered(fail(errors::closed, "{} ended", name_));
+  for (auto& [id, answered] : asked) answered(fail(hasEnded()));
 }
 
 }  // namespace pelora::agents

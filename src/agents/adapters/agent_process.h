@@ -30,8 +30,7 @@ class AgentProcess {
     std::function<void()> ended;
   };
 
-  // `name` stands in errors: "<name> ended", "<name> is closed". `log` gets what the program writes to its error
-  // output.
+  // `name` stands in errors: "Cursor has ended". `log` gets what the program writes to its error output.
   static Result<std::unique_ptr<AgentProcess>> start(Command command, std::string name, Log log);
   ~AgentProcess();  // not from the Listener
 
@@ -61,7 +60,7 @@ class AgentProcess {
  private:
   explicit AgentProcess(std::string name);
   void read(std::string_view bytes);
-  void end(std::string_view how);
+  Error hasEnded() const;
   Answered takeAsked(const std::string& id);
 
   const std::string name_;
@@ -73,7 +72,7 @@ class AgentProcess {
 
   mutable std::mutex mutex_;
   std::map<std::string, Answered> asked_;
-  std::optional<Error> end_;  // why nothing can be asked any more
+  bool ended_ = false;
 
   std::unique_ptr<Child> child_;  // last: its threads use all the others
 };

@@ -17,6 +17,9 @@ struct TextLimit {
 // Anything but the answer itself. Trimmed; no path is shown.
 std::string sanitizeText(std::string_view text, const TextLimit& limit);
 
+inline constexpr TextLimit agentTextLimit{.bytes = 16000};
+inline std::string sanitizeAgentText(std::string_view text) { return sanitizeText(text, agentTextLimit); }
+
 // A whole answer: trimmed, never cut, its paths shown as seen from the request's folders. JSON stays JSON, and an
 // answer for a program as it is.
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request);

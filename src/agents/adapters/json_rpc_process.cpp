@@ -1,31 +1,33 @@
 #include "agents/adapters/json_rpc_process.h"
 
+#include "agents/adapters/agent_text_cleaner.h"
+#include "base/json_object.h"
+
 namespace pelora::agents {
 
 namespace {
 
 struct Message {
-  std::string jsonrpc;
   json::Raw id;
   std::string method;
   json::Raw params, result;
   std::optional<RPCError> error;
 
   void members(auto&& json) {
-    json("jsonrpc", jsonrpc, json::OmitEmpty);
-    json("id", id, json::OmitEmpty);
-    json("method", method, json::OmitEmpty);
-    json("params", params, json::OmitEmpty);
-    json("result", result, json::OmitEmpty);
-    json("error", error, json::OmitEmpty);
+    json("id", id);
+    json("method", method);
+    json("params", params);
+    json("result", result);
+    json("error", error);
   }
 };
 
 }  // namespace
 
-Result<std::unique_ptr<JSONRPCProcess>> JSONRPCProcess::start(Command command, AgentProcess::Log log) {
-  auto process = TRY(AgentProcess::start(std::move(command), "managed RPC process", std::move(log)));
-  return std::unique_ptr<JSONRPCProcess>(new JSONRPCProcess(std::move(process)));
+Result<std::unique_ptr<JSONRPCProcess>> JSONRPCProcess::start(Command command, std::string agent,
+                                                              AgentProcess::Log log) {
+  auto process = TRY(AgentProcess::start(std::move(command), agent, std::move(log)));
+  return std::unique_ptr<JSONRPCProcess>(new JSONRPCProcess(std::move(process), std::move(agent)));
 }
 
 void JSONRPCProcess::listen(Listener listener) {
@@ -35,7 +37,9 @@ void JSONRPCProcess::listen(Listener listener) {
     if (!message.method.empty() || message.id.text.empty()) {
       heard({std::move(message.id), std::move(message.method), std::move(message.params)});
     } else if (message.error) {
-      process_->answer(message.id.text, fail("provider RPC {}: {}", message.error->code, message.error->message));
+      const auto& [code, reason] = *message.error;
+      process_->answer(message.id.text,
+                       fail("{}", sanitizeAgentText(fmt::format("provider RPC {}: {}", code, reason))));
     } else {
       process_->answer(message.id.text, std::move(message.result.text));
     }
@@ -44,22 +48,19 @@ void JSONRPCProcess::listen(Listener listener) {
   process_->listen({std::move(heard), std::move(listener.ended)});
 }
 
-std::string JSONRPCProcess::request(std::string id, std::string_view method, std::string params) {
-  return json::encode(Message{.jsonrpc = "2.0",
-                              .id = {std::move(id)},
-                              .method = std::string(method),
-                              .params = {std::move(params)},
-                              .result = {},
-                              .error = {}});
+Failure JSONRPCProcess::endHanging() {
+  close();
+  return fail(errors::timedOut, "{} doesn't answer", agent_);
 }
 
-Result<> JSONRPCProcess::reply(const json::Raw& id, std::string result, std::optional<RPCError> error) {
-  return process_->write(json::encode(Message{.jsonrpc = "2.0",
-                                              .id = id,
-                                              .method = {},
-                                              .params = {},
-                                              .result = {std::move(result)},
-                                              .error = std::move(error)}));
+std::string JSONRPCProcess::request(std::string id, std::string_view method, std::string params) {
+  return json::encode(json::object("jsonrpc", "2.0", "id", json::Raw{std::move(id)}, json::OmitEmpty, "method", method,
+                                   "params", json::Raw{std::move(params)}));
+}
+
+std::string JSONRPCProcess::response(const json::Raw& id, json::Raw result, const std::optional<RPCError>& error) {
+  return json::encode(
+      json::object("jsonrpc", "2.0", "id", id, "result", result, json::OmitEmpty, "error", error, json::OmitEmpty));
 }
 
 }  // namespace pelora::agents

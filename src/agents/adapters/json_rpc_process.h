@@ -17,6 +17,9 @@ struct RPCError {
   }
 };
 
+// For what an agent asks and nobody here can answer. Without an answer it would wait for ever.
+inline const RPCError unsupportedRequest{.code = -32601, .message = "Unsupported server request"};
+
 // What an agent says by itself: news, or with an id a request that it waits to have answered.
 struct RPCMessage {
   json::Raw id;  // as the agent wrote it, and so it must go back
@@ -26,7 +29,7 @@ struct RPCMessage {
   std::string idText() const { return json::decode<std::string>(id.text).value_or(id.text); }
 };
 
-// An agent program that speaks JSON-RPC 2.0. Threads as with AgentProcess.
+// An agent program that speaks JSON-RPC 2.0. Its errors are fit for people. Threads as with AgentProcess.
 class JSONRPCProcess {
  public:
   using Replied = std::function<void(const Result<std::string>& result)>;  // as JSON; for decoded()
@@ -36,15 +39,19 @@ class JSONRPCProcess {
     std::function<void()> ended;
   };
 
-  static Result<std::unique_ptr<JSONRPCProcess>> start(Command command, AgentProcess::Log log);
+  // `agent` is the name that errors show: "Cursor".
+  static Result<std::unique_ptr<JSONRPCProcess>> start(Command command, std::string agent, AgentProcess::Log log);
 
   void listen(Listener listener);
 
-  // Fails with "provider RPC <code>: <message>" when the agent refuses.
+  // Fails with "provider RPC <code>: <message>" when the agent refuses. One that doesn't answer for `limit` hangs.
   template <class Reply = json::Raw, class Params>
-  Result<Reply> call(const Context& context, std::string_view method, const Params& params) {
+  Result<Reply> call(const Context& context, std::string_view method, const Params& params, Duration limit = 60s) {
     auto id = newID();
-    return decoded<Reply>(process_->ask(context, id, request(id, method, json::encode(params))));
+    auto inTime = context.within(limit);
+    auto result = process_->ask(inTime, id, request(id, method, json::encode(params)));
+    if (!result && inTime.ended() && !context.ended()) return endHanging();
+    return decoded<Reply>(result);
   }
 
   // Doesn't wait: `replied` is called on the thread that reads, before anything that the agent wrote later is heard.
@@ -62,13 +69,18 @@ class JSONRPCProcess {
   // To a request of the agent's.
   template <class Answer>
   Result<> respond(const json::Raw& id, const Answer& answer) {
-    return reply(id, json::encode(answer), {});
+    return process_->write(response(id, {json::encode(answer)}, {}));
   }
-  Result<> refuse(const json::Raw& id, const RPCError& error) { return reply(id, {}, error); }
+  Result<> refuse(const json::Raw& id, const RPCError& error = unsupportedRequest) {
+    return process_->write(response(id, {}, error));
+  }
 
   bool ended() const { return process_->ended(); }
   void endLeftCommands() const { process_->endLeftCommands(); }
   void close() { process_->close(); }
+
+  // Ends an agent that doesn't answer: what it does can't be stopped otherwise.
+  Failure endHanging();
 
   // What a reply holds. An empty one leaves the record as it is.
   template <class Reply>
@@ -79,13 +91,35 @@ class JSONRPCProcess {
   }
 
  private:
-  explicit JSONRPCProcess(std::unique_ptr<AgentProcess> process) : process_(std::move(process)) {}
+  JSONRPCProcess(std::unique_ptr<AgentProcess> process, std::string agent)
+      : agent_(std::move(agent)), process_(std::move(process)) {}
   std::string newID() { return std::to_string(++lastID_); }
   static std::string request(std::string id, std::string_view method, std::string params);
-  Result<> reply(const json::Raw& id, std::string result, std::optional<RPCError> error);
+  static std::string response(const json::Raw& id, json::Raw result, const std::optional<RPCError>& error);
 
+  const std::string agent_;
   std::atomic<std::uint64_t> lastID_ = 0;
   std::unique_ptr<AgentProcess> process_;
+};
+
+// What came of the first words with an agent. Whoever needs the agent waits for them.
+class Greeting {
+ public:
+  void end(Result<> outcome) {
+    outcome_ = std::move(outcome);
+    ended_.cancel();
+  }
+
+  // Fails as the greeting did. An agent that has let the time pass since its start hangs.
+  Result<> await(const Context& context, JSONRPCProcess& process) const {
+    if (ended_.awaitEnd(context.until(started_ + 30s))) return outcome_;
+    return context.ended() ? fail(context.cause()) : process.endHanging();
+  }
+
+ private:
+  const Clock::time_point started_ = Clock::now();
+  const Context ended_;
+  Result<> outcome_;  // to be read after that
 };
 
 }  // namespace pelora::agents

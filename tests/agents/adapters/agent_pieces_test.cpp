@@ -103,9 +103,9 @@ TEST_F(EventStream, NobodyWaitsForReadersOnceTheTurnIsOver) {
 TEST(JSONRPC, EndsWhenWhoeverHearsItFails) {
   fakes::ScriptedAgent agent("{\"await\": \"wait\"}\n{\"say\": {\"method\": \"news\"}}\n{\"hang\": true}");
   Context gone;
-  auto process = fakes::need(JSONRPCProcess::start(agent.command(), {}));
+  auto process = fakes::need(JSONRPCProcess::start(agent.command(), "The agent", {}));
   process->listen({[](auto&) { throw std::bad_alloc(); }, [&] { gone.cancel(); }});
-  EXPECT_EQ(process->call(patience(), "wait", 0).error().text(), "managed RPC process ended");
+  EXPECT_EQ(process->call(patience(), "wait", 0).error().text(), "The agent has ended");
   EXPECT_TRUE(gone.awaitEnd(patience()));
 }
 
@@ -123,8 +123,8 @@ TEST(JSONRPC, CallsAgentsAndHearsThem) {
     {"say": {"id": 7, "method": "may I", "params": {"a": [1]}}}
     {"complain": "one\r\ntwo\n"})");
   Queue<std::string> heard(10), complaints(10);
-  auto process =
-      fakes::need(JSONRPCProcess::start(agent.command(), [&](auto line) { complaints.offer(std::string(line)); }));
+  auto process = fakes::need(
+      JSONRPCProcess::start(agent.command(), "The agent", [&](auto line) { complaints.offer(std::string(line)); }));
   process->listen({[&](const RPCMessage& message) {
                      (void)process->refuse(message.id, {.code = -32601, .message = "never"});
                      heard.offer(message.method + " " + message.params.text);
@@ -145,12 +145,12 @@ TEST(JSONRPC, WhoeverWaitsForAnAgentThatIsGoneFails) {
   struct Case {
     std::string lastStep, error;
   };
-  for (const auto& [lastStep, error] : std::vector<Case>{{R"({"exit": 1})", "managed RPC process ended"},
-                                                         {R"({"print": "Oops\n"})", "managed RPC process ended"},
+  for (const auto& [lastStep, error] : std::vector<Case>{{R"({"exit": 1})", "The agent has ended"},
+                                                         {R"({"print": "Oops\n"})", "The agent has ended"},
                                                          {R"({"hang": true})", "context deadline exceeded"}}) {
     fakes::ScriptedAgent agent("{\"await\": \"wait\"}\n" + lastStep);
     Context gone;
-    auto process = fakes::need(JSONRPCProcess::start(agent.command(), {}));
+    auto process = fakes::need(JSONRPCProcess::start(agent.command(), "The agent", {}));
     process->listen({[](auto&) {}, [&] { gone.cancel(); }});
     auto waiting = error.starts_with("context") ? Context().within(50ms) : patience();
     EXPECT_EQ(process->call(waiting, "wait", 0).error().text(), error);

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
-#include "agents/adapters/codex/codex_call.h"
 #include "agents/adapters/codex/codex_diagnostics.h"
 #include "agents/adapters/codex/codex_models.h"
+#include "agents/adapters/codex/codex_records.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
+#include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -40,7 +41,7 @@ Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) 
   if (options.instance.provider != "codex") return fail("Codex adapter requires a Codex provider instance");
   if (text::isBlank(options.workingDirectory)) return fail("Codex managed working directory is required");
   options.instance.capabilities.modelControls = true;
-  auto codex = TRY(JSONRPCProcess::start(options.command, options.errorOutput));
+  auto codex = TRY(JSONRPCProcess::start(options.command, "Codex", options.errorOutput));
   std::shared_ptr<CodexAdapter> adapter(new CodexAdapter(std::move(options), std::move(codex)));
   adapter->greet();
   return adapter;
@@ -68,17 +69,13 @@ void CodexAdapter::greet() {
 
 Result<> CodexAdapter::greeted(const Result<std::string>& reply) {
   auto greeting = JSONRPCProcess::decoded<GreetingReply>(reply);
-  if (!greeting) return fail(sanitizeCodexError(greeting.error()));
+  if (!greeting) return fail(greeting.error());
   if (majorOf(greeting->protocolVersion) > supportedProtocol) {
     return fail("Codex app-server protocol {} is newer than supported major {}",
                 sanitizeText(greeting->protocolVersion, {.bytes = 40}), supportedProtocol);
   }
   return codex_->notify("initialized", json::Value::object());
 }
-
-Result<> CodexAdapter::awaitGreeting(const Context& context) { return greeting_.await(context, *codex_, "Codex"); }
-
-bool CodexAdapter::usable() const { return !codex_->ended(); }
 
 void CodexAdapter::hear(const RPCMessage& message) {
   if (message.method == "error" && message.params.text.find("401 Unauthorized") != std::string::npos) refused_ = true;
@@ -97,7 +94,7 @@ void CodexAdapter::hear(const RPCMessage& message) {
   }
   options_.diagnostic(codexStrayRequestLine(message, news.value_or(CodexNews())));
   // An agent that gets no answer waits for ever.
-  (void)codex_->refuse(message.id, unsupportedRequest);
+  (void)codex_->refuse(message.id);
 }
 
 void CodexAdapter::hearEnd() {
@@ -105,8 +102,8 @@ void CodexAdapter::hearEnd() {
 }
 
 Result<runtime::ProviderInstance> CodexAdapter::describe(const Context& context) {
-  TRY(awaitGreeting(context));
-  auto models = TRY(callCodex<CodexModelList>(*codex_, context, "model/list", json::Value{{"includeHidden", false}}));
+  TRY(greeting_.await(context, *codex_));
+  auto models = TRY(codex_->call<CodexModelList>(context, "model/list", json::Value{{"includeHidden", false}}));
   return describeCodex(options_.instance, models);
 }
 
@@ -123,10 +120,10 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
                                                    std::string threadID) {
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(checkCodexPosture(request));
-  TRY(awaitGreeting(context));
+  TRY(greeting_.await(context, *codex_));
   auto images = TRY(imagesOf(context, request));
   auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
-  if (!tools) return fail(sanitizeCodexError(tools.error()));
+  if (!tools) return fail(sanitizeError(tools.error(), agentTextLimit, "Codex request failed"));
 
   endEarlier(context, request.segmentID, threadID);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
@@ -157,7 +154,7 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
     if (!options_.attachment) return fail("Codex attachment resolver is not configured");
     if (attachment.kind != "image") return fail("Codex only accepts image attachments");
     auto file = options_.attachment(context, request, attachment);
-    if (!file) return fail(sanitizeCodexError(file.error()));
+    if (!file) return fail(sanitizeError(file.error(), agentTextLimit, "Codex request failed"));
     images.push_back(file->path);
   }
   return images;
@@ -174,8 +171,8 @@ void CodexAdapter::endEarlier(const Context& context, const std::string& segment
 // A thread stays with the model and effort that it was told last, so what isn't chosen any more has to be named.
 runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, runtime::ExecutionRequest request) {
   if (!request.modelID.empty() && !request.reasoningEffort.empty()) return request;
-  auto models = callCodex<CodexModelList>(*codex_, context, "model/list", json::Value{{"includeHidden", false}});
-  auto own = callCodex<CodexConfigReply>(*codex_, context, "config/read", json::Value::object());
+  auto models = codex_->call<CodexModelList>(context, "model/list", json::Value{{"includeHidden", false}});
+  auto own = codex_->call<CodexConfigReply>(context, "config/read", json::Value::object());
   if (models) chooseCodexDefaults(request, *models, own ? own->config : CodexConfigReply::Config());
   return request;
 }
@@ -184,12 +181,11 @@ runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, run
 Result<std::string> CodexAdapter::openThread(const Context& context, const CodexThreadParameters& parameters) {
   const auto& threadID = parameters.threadID;
   auto open = [&] {
-    return callCodex<CodexThreadReply>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume",
-                                       parameters);
+    return codex_->call<CodexThreadReply>(context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
   };
   auto opened = open();
   if (!opened && !threadID.empty() && opened.error().text().find("archived") != std::string::npos) {
-    TRY(callCodex(*codex_, context, "thread/unarchive", CodexTurnID{threadID, {}}));
+    TRY(codex_->call(context, "thread/unarchive", json::object("threadId", threadID)));
     opened = open();
   }
   // The second is what it says of a file that a power cut has left empty.
@@ -205,7 +201,8 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const Codex
   for (const auto& told : thread.turns) {
     auto turn = json::decode<CodexTurnEntry>(told.text);
     if (thread.status.type != "active" || !turn || turn->status != "inProgress") continue;
-    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn->id});  // it may end just now
+    (void)codex_->call(context, "turn/interrupt",
+                       json::object("threadId", thread.id, "turnId", turn->id));  // it may end just now
   }
   return std::move(thread.id);
 }
@@ -218,7 +215,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
                      auto started = JSONRPCProcess::decoded<StartedTurn>(reply);
                      std::string id(text::trim(started ? started->turn.id : ""));
                      Result<> outcome;
-                     if (!started) outcome = fail(sanitizeCodexError(started.error()));
+                     if (!started) outcome = fail(started.error());
                      if (started && id.empty()) outcome = fail("Codex returned an empty turn identifier");
                      if (!outcome) turn->endSilently();
                      outcomes->offer(outcome);
@@ -233,8 +230,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
   }
   // Whoever attends the turn stops it as soon as codex lets that happen. Its events tell when.
   if (context.ended()) return {};
-  codex_->close();
-  return fail(errors::timedOut, "Codex doesn't answer");
+  return codex_->endHanging();
 }
 
 // Stays with a turn until all of it has ended, and only then lets its events end.

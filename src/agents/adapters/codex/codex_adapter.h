@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "agents/adapters/agent_adapter.h"
-#include "agents/adapters/agent_call.h"
 #include "agents/adapters/codex/codex_turn.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/running_turns.h"
@@ -40,7 +39,7 @@ class CodexAdapter : public AgentAdapter {
   static Result<std::shared_ptr<CodexAdapter>> start(CodexOptions options);
   ~CodexAdapter() override;
 
-  bool usable() const override;
+  bool usable() const override { return !codex_->ended(); }
   bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
@@ -53,7 +52,6 @@ class CodexAdapter : public AgentAdapter {
   CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex);
   void greet();
   Result<> greeted(const Result<std::string>& reply);
-  Result<> awaitGreeting(const Context& context);
   void hear(const RPCMessage& message);
   void hearEnd();
 

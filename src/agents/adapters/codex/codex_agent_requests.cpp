@@ -1,5 +1,4 @@
 // What codex asks the user in a turn, and the answers.
-#include "agents/adapters/codex/codex_call.h"
 #include "agents/adapters/codex/codex_command.h"
 #include "agents/adapters/codex/codex_diagnostics.h"
 #include "agents/adapters/codex/codex_turn.h"
@@ -132,7 +131,7 @@ void CodexTurn::hearRequest(const RPCMessage& message) {
                (isQuestion                                  ? askQuestion(message)
                 : method == "mcpServer/elicitation/request" ? askForToolServer(message)
                                                             : askApproval(message));
-  if (!asked) (void)codex_.refuse(message.id, unsupportedRequest);
+  if (!asked) (void)codex_.refuse(message.id);
 }
 
 // Only the first question counts; its own id is that of the answer, too.
@@ -235,10 +234,6 @@ Result<> CodexTurn::resolveQuestion(const Context&, const runtime::QuestionResol
   return answerWith(request.id, {{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
 }
 
-Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) {
-  auto answered = codex_.respond(id, answer);
-  if (!answered) return fail(sanitizeCodexError(answered.error()));
-  return {};
-}
+Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) { return codex_.respond(id, answer); }
 
 }  // namespace pelora::agents

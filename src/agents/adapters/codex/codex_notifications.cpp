@@ -1,7 +1,7 @@
 // What codex tells about a turn, as events.
-#include "agents/adapters/codex/codex_call.h"
 #include "agents/adapters/codex/codex_command.h"
 #include "agents/adapters/codex/codex_diagnostics.h"
+#include "agents/adapters/codex/codex_records.h"
 #include "agents/adapters/codex/codex_turn.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"

@@ -1,6 +1,6 @@
 #include "agents/adapters/codex/codex_turn.h"
 
-#include "agents/adapters/codex/codex_call.h"
+#include "agents/adapters/codex/codex_records.h"
 #include "base/crypto.h"
 #include "base/json_object.h"
 #include "base/stray_processes.h"
@@ -20,6 +20,15 @@ AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
     prefix += fmt::format("{:02x}", byte);
   }
   return [prefix](std::uint64_t sequence) { return fmt::format("{}-{}", prefix, sequence); };
+}
+
+// Has codex forget a thread until it goes on. Otherwise its tool servers and open files stay as long as codex runs, and
+// settings for a later turn are passed over. Archiving is the only way that codex has. Should it end in between, the
+// thread is taken back from the archive when it goes on.
+void unloadThread(JSONRPCProcess& codex, const Context& context, const std::string& threadID) {
+  for (auto* method : {"thread/archive", "thread/unarchive"}) {
+    if (!codex.call(context, method, json::object("threadId", threadID))) return;
+  }
 }
 
 }  // namespace
@@ -73,8 +82,8 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
   if (text::isBlank(input)) return fail("Codex steer input is required");
   (void)started.awaitEnd(context.within(interruptTime));  // refused before that
   const std::vector message{json::object("type", "text", "text", input)};
-  TRY(callCodex(codex_, context, "turn/steer",
-                json::object("threadId", threadID, "expectedTurnId", turnID(), "input", message)));
+  TRY(codex_.call(context, "turn/steer",
+                  json::object("threadId", threadID, "expectedTurnId", turnID(), "input", message)));
   return {};
 }
 
@@ -108,7 +117,8 @@ Result<> CodexTurn::halt(const Context& context) {
     if (over.ended()) return {};
     auto last = started.ended();
     interrupting_ = true;
-    auto reply = callCodex(codex_, context, "turn/interrupt", CodexTurnID{threadID, turnID()}, interruptTime);
+    auto reply =
+        codex_.call(context, "turn/interrupt", json::object("threadId", threadID, "turnId", turnID()), interruptTime);
     if (reply) return {};
     interrupting_ = codex_.ended();
     stopped = fail(reply.error());
@@ -170,7 +180,7 @@ void CodexTurn::reconcile() {
   };
   auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read",
                                                json::object("threadId", threadID, "includeTurns", true));
-  if (!reading) return note("provider_error", "error", sanitizeCodexError(reading.error()).text());
+  if (!reading) return note("provider_error", "error", reading.error().text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
   for (const auto& turn : reading->thread.turns) {
     auto entry = json::decode<CodexTurnEntry>(turn.text);
@@ -190,12 +200,14 @@ void CodexTurn::cleanUp() {
     toolsRun = !runningTools_.empty();
   }
   for (const auto& [thread, turn] : threads) {
-    if (!turn.empty()) (void)codex_.call(inTime, "turn/interrupt", CodexTurnID{thread, turn});
+    if (!turn.empty()) (void)codex_.call(inTime, "turn/interrupt", json::object("threadId", thread, "turnId", turn));
   }
   threads.emplace(threadID, "");
   for (const auto& [thread, turn] : threads) endProcessesWith("CODEX_THREAD_ID=" + thread);
   if (toolsRun && !codex_.ended()) (void)toolsDone_.awaitEnd(Context().within(1s));
-  (request.ephemeral ? deleteCodexThread : unloadCodexThread)(codex_, inTime, threadID);
+  // With the thread, it goes from the user's history. Versions that can't delete keep it as any other.
+  bool deleted = request.ephemeral && codex_.call(inTime, "thread/delete", json::object("threadId", threadID));
+  if (!deleted) unloadThread(codex_, inTime, threadID);
 }
 
 void CodexTurn::close() {

@@ -134,7 +134,7 @@ Result<std::shared_ptr<CursorAdapter>> CursorAdapter::start(CursorOptions option
   TRY_IN("Cursor provider instance", runtime::validateInstance(options.instance));
   if (options.instance.provider != "cursor") return fail("Cursor adapter requires a Cursor provider instance");
   if (text::isBlank(options.workingDirectory)) return fail("Cursor managed working directory is required");
-  auto cursor = TRY(JSONRPCProcess::start(options.command, options.errorOutput));
+  auto cursor = TRY(JSONRPCProcess::start(options.command, "Cursor", options.errorOutput));
   std::shared_ptr<CursorAdapter> adapter(new CursorAdapter(std::move(options), std::move(cursor)));
   adapter->greet();
   return adapter;
@@ -162,7 +162,7 @@ void CursorAdapter::greet() {
       {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}}};
   cursor_->callThen("initialize", hello, [this](const Result<std::string>& reply) {
     auto greeting = JSONRPCProcess::decoded<CursorGreeting>(reply);
-    if (!greeting) return greeting_.end(fail(sanitizeAgentError(greeting.error(), "Cursor")));
+    if (!greeting) return greeting_.end(fail(greeting.error()));
     if (greeting->protocolVersion != 0 && greeting->protocolVersion != protocolVersion) {
       return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", greeting->protocolVersion));
     }
@@ -173,7 +173,7 @@ void CursorAdapter::greet() {
     cursor_->callThen("authenticate", json::Value{{"methodId", signInMethod}}, [this](const Result<std::string>& done) {
       if (done) return greeting_.end({});
       cursor_->close();  // so that another one is started when the user has signed in
-      greeting_.end(fail(sanitizeAgentError(done.error(), "Cursor")));
+      greeting_.end(fail(done.error()));
     });
   });
 }
@@ -189,7 +189,7 @@ void CursorAdapter::hear(const RPCMessage& message) {
     turn->hear(message);
     if (turn->events.isEndless()) cursor_->close();
   } else if (!message.id.text.empty()) {
-    (void)cursor_->refuse(message.id, unsupportedRequest);
+    (void)cursor_->refuse(message.id);
   }
 }
 
@@ -199,7 +199,7 @@ Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context
   instance.capabilities = atLeast(instance.capabilities);
   instance.models.clear();
   health.checkedAt = Time::now();
-  if (auto greeted = awaitGreeting(context); !greeted) {
+  if (auto greeted = greeting_.await(context, *cursor_); !greeted) {
     health.state = "unavailable";
     health.message = greeted.error().text();
     return instance;
@@ -223,12 +223,12 @@ Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context
 }
 
 Result<runtime::SessionHandle> CursorAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
-  TRY(awaitGreeting(context));
+  TRY(greeting_.await(context, *cursor_));
   return begin(context, request, {});
 }
 
 Result<runtime::SessionHandle> CursorAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
-  TRY(awaitGreeting(context));
+  TRY(greeting_.await(context, *cursor_));
   std::string sessionID(text::trim(request.resumeCursor));
   if (sessionID.empty()) return fail("Cursor resume cursor is required");
   if (!capabilities_.resume) return fail("Cursor session resume has not been verified for this CLI version");
@@ -247,7 +247,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   std::shared_ptr<void> tools;
   if (options_.tools) {
     auto given = options_.tools(context, request);
-    if (!given) return fail(sanitizeAgentError(given.error(), "Cursor"));
+    if (!given) return fail(sanitizeError(given.error(), agentTextLimit, "Cursor request failed"));
     auto running = std::make_shared<RunningTools>(std::move(given->held));
     parameters["mcpServers"] = valueOf(*given, running->mark);
     tools = std::move(running);
@@ -294,7 +294,7 @@ Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
   for (const auto& attachment : request.attachments) {
     if (attachment.kind != "image") return fail("Cursor only accepts image attachments");
     auto file = options_.attachment(context, request, attachment);
-    if (!file) return fail(sanitizeAgentError(file.error(), "Cursor"));
+    if (!file) return fail(sanitizeError(file.error(), agentTextLimit, "Cursor request failed"));
     images.push_back({file->mediaType, toBase64(file->bytes)});
   }
   return images;

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "agents/adapters/agent_adapter.h"
-#include "agents/adapters/agent_call.h"
 #include "agents/adapters/cursor/cursor_turn.h"
 #include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
@@ -51,10 +50,9 @@ class CursorAdapter : public AgentAdapter {
 
   CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor);
   void greet();
-  Result<> awaitGreeting(const Context& context) const { return greeting_.await(context, *cursor_, "Cursor"); }
   template <class Reply = json::Raw>
   Result<Reply> call(const Context& context, std::string_view method, const json::Value& parameters) {
-    auto reply = callAgent<Reply>(*cursor_, "Cursor", context, method, parameters);
+    auto reply = cursor_->call<Reply>(context, method, parameters);
     if (!reply && asksForSignIn(reply.error())) refused_ = true;
     return reply;
   }

@@ -1,7 +1,6 @@
 // What Cursor asks the user in a turn, and the answers.
 #include <set>
 
-#include "agents/adapters/agent_call.h"
 #include "agents/adapters/cursor/cursor_turn.h"
 #include "base/json_value.h"
 #include "base/text.h"
@@ -187,18 +186,14 @@ Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionReso
               {.question = runtime::QuestionEvent{
                    .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeAgentText(words)}});
   if (answers.empty()) return {};
-  auto answered = cursor_.respond(asked.id, json::Value{{"answers", std::move(answers)}});
-  if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));
-  return {};
+  return cursor_.respond(asked.id, json::Value{{"answers", std::move(answers)}});
 }
 
 // An empty option tells that the user has stopped the turn instead of choosing.
 Result<> CursorTurn::choose(const json::Raw& id, const std::string& option) {
   json::Value outcome{{"outcome", option.empty() ? "cancelled" : "selected"}};
   if (!option.empty()) outcome["optionId"] = option;
-  auto answered = cursor_.respond(id, json::Value{{"outcome", std::move(outcome)}});
-  if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));
-  return {};
+  return cursor_.respond(id, json::Value{{"outcome", std::move(outcome)}});
 }
 
 void CursorTurn::declineAll() {

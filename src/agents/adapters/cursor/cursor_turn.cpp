@@ -1,6 +1,5 @@
 #include "agents/adapters/cursor/cursor_turn.h"
 
-#include "agents/adapters/agent_call.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -151,7 +150,7 @@ void CursorTurn::end(const Result<std::string>& reply) {
     status = statusOf(outcome->stopReason);
   } else if (!life.ended()) {
     refused = asksForSignIn(outcome.error());
-    events.emit("error", {.message = sanitizeAgentError(outcome.error(), "Cursor").text(), .code = "provider"});
+    events.emit("error", {.message = outcome.error().text(), .code = "provider"});
     status = "failed";
   }
   events.emitOutcome(status);
@@ -185,7 +184,7 @@ void CursorTurn::close() {
 
 void CursorTurn::hear(const RPCMessage& message) {
   if (!message.id.text.empty()) {
-    if (over.ended() || !hearRequest(message)) (void)cursor_.refuse(message.id, unsupportedRequest);
+    if (over.ended() || !hearRequest(message)) (void)cursor_.refuse(message.id);
   } else if (over.ended()) {
     return;
   } else if (message.method == "session/update") {

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+
+namespace pelora::agents {
+
+// What codex tells about a turn, whole or in part.
+struct CodexTurnEntry {
+  struct Failure {
+    std::string message;
+
+    void members(auto&& json) { json("message", message); }
+  };
+  std::string id, status;
+  std::optional<Failure> error;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("status", status);
+    json("error", error);
+  }
+};
+
+// The reply to calls about a thread.
+struct CodexThreadReply {
+  struct Status {
+    std::string type;
+
+    void members(auto&& json) { json("type", type); }
+  };
+  struct Thread {
+    std::string id;
+    Status status;
+    std::vector<json::Raw> turns;  // entries, or what a later version has there
+
+    void members(auto&& json) {
+      json("id", id);
+      json("status", status);
+      json("turns", turns);
+    }
+  };
+  Thread thread;
+
+  void members(auto&& json) { json("thread", thread); }
+};
+
+}  // namespace pelora::agents
