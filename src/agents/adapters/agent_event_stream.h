@@ -20,6 +20,9 @@ inline constexpr std::size_t longestTurnText = 16 << 20;
 class AgentEventStream {
  public:
   using EventID = std::function<std::string(std::uint64_t sequence)>;
+  static EventID numberedIn(const std::string& segmentID) {
+    return [segmentID](auto sequence) { return fmt::format("{}:{}", segmentID, sequence); };
+  }
 
   // There is room for a long conversation: whoever reads may take hours to answer one of the events, and must not hold
   // up the agent's other turns, or wait for itself.

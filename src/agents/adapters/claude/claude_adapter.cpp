@@ -150,30 +150,38 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
     for (const auto& tool : tools.asked) message.askedTools.push_back("mcp__pelora__" + tool);
   }
 
-  auto resumes = message.sessionID;
-  auto turn =
-      std::make_shared<ClaudeTurn>(context, *helper_, request, resumes, std::move(tools.held), options_.approvals);
-  awaitStopped(*turn);
+  for (const auto& earlier : turns_.earlier(request.segmentID, message.sessionID)) {
+    // One that has been stopped is there until its program has left.
+    bool isStopped = earlier->life.ended() || earlier->over.ended();
+    if (!isStopped || !earlier->closed.awaitEnd(context)) return fail("Claude session is already active");
+  }
   if (!usable()) return fail(programEnded, "Claude has ended");  // it couldn't be stopped otherwise
-  auto added = turns_.addUnless([&](const ClaudeTurn& other) { return turn->excludes(other); }, turn);
-  if (!added) return fail("Claude session is already active");
+
+  auto turn = std::make_shared<ClaudeTurn>(context, *helper_, request, options_.approvals);
   turn->events.emit("status.changed", {.status = "running"});
-  auto heard = [this, turn](const ClaudeEvent& event) { hear(*turn, event); };
-  auto sessionID = claude::sanitized(helper_->begin(turn->life, std::move(message), heard));
-  auto begun = sessionID ? goOn(turn, *sessionID, resumes) : Result<>(fail(sessionID.error()));
+  auto heard = [turn](const ClaudeEvent& event) {
+    turn->hear(event);
+    if (turn->events.isEndless()) turn->life.cancel();
+  };
+  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, std::move(message), heard)));
+  if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
+  turn->sessionID = sessionID;
+  Result<> begun = fail("Claude resumed an unexpected session");
+  if (!resumed || sessionID == request.resumeCursor) {
+    begun = turns_.attend(turn, std::move(tools.held), [this, turn] {
+      if (!turn->over.awaitEnd(turn->life)) stop(turn->sessionID);
+    });
+  }
   if (!begun) {
-    end(turn);
+    stop(sessionID);
     return fail(begun.error());
   }
-  return runtime::SessionHandle{.nativeSessionRef = *sessionID, .events = turn->events.events(), .turn = turn};
+  return runtime::SessionHandle{.nativeSessionRef = sessionID, .events = turn->events.events(), .turn = turn};
 }
 
-// A turn that has been stopped is there until its program has left.
-void ClaudeAdapter::awaitStopped(const ClaudeTurn& next) const {
-  for (const auto& turn : turns_.all()) {
-    bool isStopped = turn->life.ended() || turn->over.ended();
-    if (isStopped && next.excludes(*turn)) (void)turn->closed.awaitEnd(next.life);
-  }
+void ClaudeAdapter::stop(const std::string& sessionID) {
+  auto stopped = helper_->stop(Context().within(stopTime), sessionID);
+  if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
 }
 
 Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context& context,
@@ -195,43 +203,11 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
   return attachments;
 }
 
-void ClaudeAdapter::hear(ClaudeTurn& turn, const ClaudeEvent& event) {
-  turn.hear(event);
-  if (turn.events.isEndless()) turn.life.cancel();
-}
-
-Result<> ClaudeAdapter::goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes) {
-  if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
-  turn->setSessionID(sessionID);
-  Result<> goesOn = fail("Claude resumed an unexpected session");
-  if (resumes.empty() || resumes == sessionID) {
-    goesOn = tasks_.start("claude turn", [this, turn, sessionID](auto&) { attend(turn, sessionID); });
-  }
-  if (goesOn) return {};
-  turn->life.cancel();
-  attend(turn, sessionID);
-  return goesOn;
-}
-
-void ClaudeAdapter::attend(const Turn& turn, const std::string& sessionID) {
-  if (!turn->over.awaitEnd(turn->life)) {
-    auto stopped = helper_->stop(Context().within(stopTime), sessionID);
-    if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
-  }
-  end(turn);
-}
-
-// The segment is free before its events end: whoever reads them may start the next turn at once.
-void ClaudeAdapter::end(const Turn& turn) {
-  turns_.remove(turn);
-  turn->close();
-}
-
 Result<> ClaudeAdapter::close() {
-  for (const auto& turn : turns_.all()) turn->life.cancel();
-  tasks_.finish(Context().within(closeTime));
+  turns_.cancel();
+  turns_.finish(Context().within(closeTime));
   helper_->close();
-  tasks_.stop();
+  turns_.stop();
   return {};
 }
 

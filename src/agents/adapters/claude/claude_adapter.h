@@ -9,7 +9,6 @@
 #include "agents/adapters/claude/claude_turn.h"
 #include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
-#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -40,8 +39,6 @@ class ClaudeAdapter : public AgentAdapter {
   Result<> close() override;
 
  private:
-  using Turn = std::shared_ptr<ClaudeTurn>;
-
   ClaudeAdapter(ClaudeOptions options, std::unique_ptr<ClaudeHelper> helper)
       : options_(std::move(options)), helper_(std::move(helper)) {}
 
@@ -49,19 +46,13 @@ class ClaudeAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
   Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
                                                       const runtime::ExecutionRequest& request) const;
-  void awaitStopped(const ClaudeTurn& next) const;
-  void hear(ClaudeTurn& turn, const ClaudeEvent& event);
-  Result<> goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes);
-  void attend(const Turn& turn, const std::string& sessionID);
-  void end(const Turn& turn);
+  void stop(const std::string& sessionID);
 
   const ClaudeOptions options_;
   const std::unique_ptr<ClaudeHelper> helper_;
 
   RunningTurns<ClaudeTurn> turns_;
   std::atomic<bool> protocolVerified_ = false;
-
-  Tasks tasks_;  // one a turn, which waits for its end
 };
 
 }  // namespace pelora::agents

@@ -42,30 +42,10 @@ runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
 
 }  // namespace
 
-ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, runtime::ExecutionRequest asked,
-                       std::string sessionID, std::shared_ptr<void> held, std::shared_ptr<Approvals> approvals)
-    : request(std::move(asked)),
-      life(context.child()),
-      events(life, request, [this](auto sequence) { return fmt::format("{}:{}", request.segmentID, sequence); }),
-      helper_(helper),
-      approvals_(std::move(approvals)),
-      sessionID_(std::move(sessionID)),
-      held_(std::move(held)) {}
-
-std::string ClaudeTurn::sessionID() const {
-  std::lock_guard lock(mutex_);
-  return sessionID_;
-}
-
-void ClaudeTurn::setSessionID(std::string sessionID) {
-  std::lock_guard lock(mutex_);
-  sessionID_ = std::move(sessionID);
-}
-
-bool ClaudeTurn::excludes(const ClaudeTurn& other) const {
-  auto conversation = sessionID();
-  return request.segmentID == other.request.segmentID || (!conversation.empty() && conversation == other.sessionID());
-}
+ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, const runtime::ExecutionRequest& asked,
+                       std::shared_ptr<Approvals> approvals)
+    : ProviderTurn(context, asked, {}, AgentEventStream::numberedIn(asked.segmentID), std::move(approvals)),
+      helper_(helper) {}
 
 void ClaudeTurn::hear(const ClaudeEvent& event) {
   auto status = std::string(claude::canonicalStatus(event.type == "error" ? "failed" : event.status));
@@ -152,12 +132,12 @@ void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
 Result<> ClaudeTurn::steer(const Context& context, const std::string& input) {
   if (over.ended()) return isOver();
   if (text::isBlank(input)) return fail("Claude steer message is required");
-  return unlessOver(helper_.steer(context, sessionID(), input));
+  return unlessOver(helper_.steer(context, sessionID, input));
 }
 
 Result<> ClaudeTurn::interrupt(const Context& context) {
   if (over.ended()) return isOver();
-  return unlessOver(helper_.interrupt(context, sessionID()));
+  return unlessOver(helper_.interrupt(context, sessionID));
 }
 
 Result<> ClaudeTurn::stop(const Context& context) {
@@ -182,7 +162,7 @@ Result<> ClaudeTurn::resolveApproval(const Context& context, const runtime::Appr
   auto asked = TRY(settle(requestID, Interaction::approval, [&](const Asked&) -> Result<> {
     auto allows = resolution.allows();
     if (!allows) return fail("Claude approval decision is unsupported");
-    return claude::sanitized(helper_.resolvePermission(context, sessionID(), requestID, *allows));
+    return claude::sanitized(helper_.resolvePermission(context, sessionID, requestID, *allows));
   }));
   approvals_->keep(request, asked.call, resolution);
   events.emit("approval.resolved",
@@ -196,19 +176,12 @@ Result<> ClaudeTurn::resolveQuestion(const Context& context, const runtime::Ques
   auto asked = TRY(settle(resolution.requestID, Interaction::question, [&](const Asked& question) -> Result<> {
     answer = wordsOf(resolution.answer, question.options);
     if (text::isBlank(answer)) return fail("Claude question answer is required");
-    return claude::sanitized(helper_.resolveQuestion(context, sessionID(), resolution.requestID, answer));
+    return claude::sanitized(helper_.resolveQuestion(context, sessionID, resolution.requestID, answer));
   }));
   events.emit("question.resolved",
               {.question = runtime::QuestionEvent{
                    .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeText(answer, {})}});
   return {};
-}
-
-void ClaudeTurn::close() {
-  over.cancel();  // also where claude has told no end
-  held_.reset();
-  events.close();
-  closed.cancel();
 }
 
 }  // namespace pelora::agents

@@ -55,7 +55,7 @@ CodexAdapter::~CodexAdapter() { (void)close(); }
 Result<> CodexAdapter::close() {
   for (const auto& turn : turns_.all()) turn->endSilently();
   codex_->close();
-  attending_.stop();
+  turns_.stop();
   return {};
 }
 
@@ -125,7 +125,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
   if (!tools) return fail(sanitizeError(tools.error(), agentTextLimit, "Codex request failed"));
 
-  endEarlier(context, request.segmentID, threadID);
+  for (const auto& earlier : turns_.earlier(request.segmentID, threadID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
   bool resumed = !threadID.empty();
   auto told = resumed ? withDefaults(context, request) : request;
@@ -135,16 +135,9 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
 
   auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(told), std::move(threadID), resumed,
                                           options_.diagnostic, options_.approvals);
-  turns_.add(turn);
-  auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
-    attend(turn, std::move(held));
-  });
-  if (!attended) {
-    turns_.remove(turn);
-    return fail(attended.error());
-  }
+  TRY(turns_.attend(turn, std::move(tools->held), [this, turn] { attend(*turn); }));
   TRY(startTurn(context, turn, images));
-  return runtime::SessionHandle{turn->threadID, turn->events.events(), turn};
+  return runtime::SessionHandle{turn->sessionID, turn->events.events(), turn};
 }
 
 Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
@@ -158,14 +151,6 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
     images.push_back(file->path);
   }
   return images;
-}
-
-// There is one turn at a time in a segment, and in a thread.
-void CodexAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID) {
-  for (const auto& turn : turns_.all()) {
-    if (turn->request.segmentID != segmentID && turn->threadID != threadID) continue;
-    (void)turn->stop(context);
-  }
 }
 
 // A thread stays with the model and effort that it was told last, so what isn't chosen any more has to be named.
@@ -210,7 +195,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const Codex
 Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images) {
   auto outcomes = std::make_shared<Queue<Result<>>>(1);
   // What codex tells next may be of this turn already, so it is bound before that is heard.
-  codex_->callThen("turn/start", codexTurnParameters(turn->request, turn->threadID, images),
+  codex_->callThen("turn/start", codexTurnParameters(turn->request, turn->sessionID, images),
                    [turn, outcomes](const Result<std::string>& reply) {
                      auto started = JSONRPCProcess::decoded<StartedTurn>(reply);
                      std::string id(text::trim(started ? started->turn.id : ""));
@@ -233,17 +218,12 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
   return codex_->endHanging();
 }
 
-// Stays with a turn until all of it has ended, and only then lets its events end.
-void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
-  while (!turn->over.awaitEnd(turn->life.within(options_.reconcileInterval)) && !turn->life.ended()) {
-    turn->reconcile();
-  }
+// Stays with a turn until all of it has ended.
+void CodexAdapter::attend(CodexTurn& turn) {
+  while (!turn.over.awaitEnd(turn.life.within(options_.reconcileInterval)) && !turn.life.ended()) turn.reconcile();
   // Nobody wants it any more. What can't be stopped otherwise ends with codex.
-  if (!turn->over.ended() && !turn->halt(Context())) codex_->close();
-  turn->cleanUp();
-  held.reset();
-  turns_.remove(turn);
-  turn->close();
+  if (!turn.over.ended() && !turn.halt(Context())) codex_->close();
+  turn.cleanUp();
 }
 
 }  // namespace pelora::agents

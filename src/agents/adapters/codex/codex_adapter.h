@@ -11,7 +11,6 @@
 #include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
-#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -58,11 +57,10 @@ class CodexAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
-  void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
   runtime::ExecutionRequest withDefaults(const Context& context, runtime::ExecutionRequest request);
   Result<std::string> openThread(const Context& context, const CodexThreadParameters& parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
-  void attend(const Turn& turn, std::shared_ptr<void> held);
+  void attend(CodexTurn& turn);
 
   const CodexOptions options_;
   Greeting greeting_;
@@ -70,8 +68,7 @@ class CodexAdapter : public AgentAdapter {
 
   std::atomic<bool> refused_ = false;
 
-  std::unique_ptr<JSONRPCProcess> codex_;
-  Tasks attending_;  // one for each turn
+  std::unique_ptr<JSONRPCProcess> codex_;  // last: its thread uses the others
 };
 
 }  // namespace pelora::agents

@@ -33,16 +33,13 @@ void unloadThread(JSONRPCProcess& codex, const Context& context, const std::stri
 
 }  // namespace
 
-CodexTurn::CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest asked, std::string thread,
-                     bool resumed, AgentProcess::Log diagnostic, std::shared_ptr<Approvals> approvals)
-    : request(std::move(asked)),
-      threadID(std::move(thread)),
-      life(context.child()),
-      events(life, request, eventIDs(request)),
+CodexTurn::CodexTurn(const Context& context, JSONRPCProcess& codex, const runtime::ExecutionRequest& asked,
+                     std::string thread, bool resumed, AgentProcess::Log diagnostic,
+                     std::shared_ptr<Approvals> approvals)
+    : ProviderTurn(context, asked, std::move(thread), eventIDs(asked), std::move(approvals)),
       codex_(codex),
       resumed_(resumed),
-      diagnostic_(std::move(diagnostic)),
-      approvals_(std::move(approvals)) {}
+      diagnostic_(std::move(diagnostic)) {}
 
 std::string CodexTurn::turnID() const {
   std::lock_guard lock(mutex_);
@@ -51,7 +48,7 @@ std::string CodexTurn::turnID() const {
 
 bool CodexTurn::concerns(const CodexNews& news) const {
   auto thread = firstNonBlank({news.threadID, news.conversationID});
-  if (thread == threadID) return true;
+  if (thread == sessionID) return true;
   std::lock_guard lock(mutex_);
   return thread.empty() ? !news.turnID.empty() && news.turnID == turnID_ : subAgents_.contains(thread);
 }
@@ -63,7 +60,7 @@ void CodexTurn::bind(const std::string& turnID) {
   }
   bound_ = true;
   named.cancel();
-  diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(threadID),
+  diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(sessionID),
                           text::quote(turnID)));
   for (const auto& [message, news] : std::exchange(early_, {})) hear(message, news);
 }
@@ -83,7 +80,7 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
   (void)started.awaitEnd(context.within(interruptTime));  // refused before that
   const std::vector message{json::object("type", "text", "text", input)};
   TRY(codex_.call(context, "turn/steer",
-                  json::object("threadId", threadID, "expectedTurnId", turnID(), "input", message)));
+                  json::object("threadId", sessionID, "expectedTurnId", turnID(), "input", message)));
   return {};
 }
 
@@ -118,7 +115,7 @@ Result<> CodexTurn::halt(const Context& context) {
     auto last = started.ended();
     interrupting_ = true;
     auto reply =
-        codex_.call(context, "turn/interrupt", json::object("threadId", threadID, "turnId", turnID()), interruptTime);
+        codex_.call(context, "turn/interrupt", json::object("threadId", sessionID, "turnId", turnID()), interruptTime);
     if (reply) return {};
     interrupting_ = codex_.ended();
     stopped = fail(reply.error());
@@ -151,35 +148,29 @@ void CodexTurn::end(std::string_view status, std::string_view error) {
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   if (!error.empty()) emitError(error);
   events.emitOutcome(status);
-  finish();
+  over.cancel();
 }
 
 void CodexTurn::endInterrupted() {
   if (ended_.exchange(true)) return;
   events.emitOutcome("interrupted");
-  finish();
+  over.cancel();
 }
 
 void CodexTurn::endSilently() {
   ended_ = true;
-  finish();
-}
-
-void CodexTurn::finish() {
   over.cancel();
-  named.cancel();
-  started.cancel();  // for whoever waits for the right moment
 }
 
 void CodexTurn::reconcile() {
   auto id = turnID();
   if (id.empty()) return;
   auto note = [&](std::string_view result, std::string_view name, std::string_view value) {
-    diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(threadID),
+    diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(sessionID),
                             text::quote(id), name, text::quote(value)));
   };
   auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read",
-                                               json::object("threadId", threadID, "includeTurns", true));
+                                               json::object("threadId", sessionID, "includeTurns", true));
   if (!reading) return note("provider_error", "error", reading.error().text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
   for (const auto& turn : reading->thread.turns) {
@@ -202,18 +193,12 @@ void CodexTurn::cleanUp() {
   for (const auto& [thread, turn] : threads) {
     if (!turn.empty()) (void)codex_.call(inTime, "turn/interrupt", json::object("threadId", thread, "turnId", turn));
   }
-  threads.emplace(threadID, "");
+  threads.emplace(sessionID, "");
   for (const auto& [thread, turn] : threads) endProcessesWith("CODEX_THREAD_ID=" + thread);
   if (toolsRun && !codex_.ended()) (void)toolsDone_.awaitEnd(Context().within(1s));
   // With the thread, it goes from the user's history. Versions that can't delete keep it as any other.
-  bool deleted = request.ephemeral && codex_.call(inTime, "thread/delete", json::object("threadId", threadID));
-  if (!deleted) unloadThread(codex_, inTime, threadID);
-}
-
-void CodexTurn::close() {
-  finish();  // also where codex has told no end
-  events.close();
-  closed.cancel();
+  bool deleted = request.ephemeral && codex_.call(inTime, "thread/delete", json::object("threadId", sessionID));
+  if (!deleted) unloadThread(codex_, inTime, sessionID);
 }
 
 }  // namespace pelora::agents

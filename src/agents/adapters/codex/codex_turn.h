@@ -8,10 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "agents/adapters/agent_event_stream.h"
-#include "agents/adapters/approvals.h"
 #include "agents/adapters/codex/codex_message_assembly.h"
 #include "agents/adapters/json_rpc_process.h"
+#include "agents/adapters/provider_turn.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
@@ -35,25 +34,15 @@ struct CodexNews {
 
 // One turn of a codex thread, with the sub-agents that it starts. What codex tells about it becomes events, and what
 // it asks waits here for the user's answer. Any thread may call; hear() and bind() are for the one that reads.
-class CodexTurn : public runtime::RunningTurn {
+class CodexTurn : public ProviderTurn {
  public:
   // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
-  CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest request, std::string threadID,
-            bool resumed, AgentProcess::Log diagnostic, std::shared_ptr<Approvals> approvals);
+  CodexTurn(const Context& context, JSONRPCProcess& codex, const runtime::ExecutionRequest& request,
+            std::string threadID, bool resumed, AgentProcess::Log diagnostic, std::shared_ptr<Approvals> approvals);
 
-  const runtime::ExecutionRequest request;
-  const std::string threadID;
-  const Context life;  // ends with whoever started the turn, at any time; then it is interrupted
-
-  // What a turn goes through, in this order: codex gives it a name, which bind() tells; it has `started`; it is `over`
-  // and its outcome is told; cleanUp(); it is `closed`. One that fails or is stopped early is `over` at once, and
-  // counts as `named` and `started`, so that nobody waits for that.
-  const Context named;
-  const Context started;  // ends when codex has begun: from then on the turn can be steered and interrupted
-  const Context over;     // ends when codex has done with it
-  const Context closed;   // ends after close()
-
-  AgentEventStream events;
+  // Before a turn is `over`, these end in this order. Nobody waits for them in one that fails or is stopped early.
+  const Context named = over.child();    // codex has given it a name, which bind() tells
+  const Context started = over.child();  // codex has begun: from then on the turn can be steered and interrupted
 
   bool concerns(const CodexNews& news) const;
 
@@ -82,9 +71,6 @@ class CodexTurn : public runtime::RunningTurn {
   // Ends what the turn has left running: sub-agents, commands, tool servers. The thread goes from codex's memory.
   void cleanUp();
 
-  // The last step: the events end.
-  void close();
-
  private:
   struct Request {
     json::Raw id, permissions = {};
@@ -103,10 +89,9 @@ class CodexTurn : public runtime::RunningTurn {
 
   std::string turnID() const;
   bool isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const;
-  bool isOfSubAgent(const CodexNews& news) const { return !news.threadID.empty() && news.threadID != threadID; }
+  bool isOfSubAgent(const CodexNews& news) const { return !news.threadID.empty() && news.threadID != sessionID; }
   void begin(const std::string& turnID);
   void end(std::string_view status, std::string_view error);
-  void finish();
 
   void translate(const RPCMessage& message, const CodexNews& news);
   void hearOfSubAgent(const RPCMessage& message, const CodexNews& news);
@@ -128,7 +113,6 @@ class CodexTurn : public runtime::RunningTurn {
   JSONRPCProcess& codex_;
   const bool resumed_;
   const AgentProcess::Log diagnostic_;
-  const std::shared_ptr<Approvals> approvals_;
   std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
   std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
   WaitingRequests<Request> waiting_;

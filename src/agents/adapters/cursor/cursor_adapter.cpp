@@ -148,9 +148,9 @@ CursorAdapter::CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProce
 CursorAdapter::~CursorAdapter() { (void)close(); }
 
 Result<> CursorAdapter::close() {
-  for (const auto& turn : turns_.all()) turn->life.cancel();
+  turns_.cancel();
   cursor_->close();
-  attending_.stop();
+  turns_.stop();
   return {};
 }
 
@@ -181,13 +181,15 @@ void CursorAdapter::greet() {
 void CursorAdapter::hear(const RPCMessage& message) {
   // Cursor's own messages name no session, at most a call of one of its tools.
   auto about = json::decode<About>(message.params.text).value_or(About());
-  auto turn = about.sessionID.empty()
-                  ? turns_.find([&](const CursorTurn& one) { return one.knows(about.toolCallID); })
-                  : turns_.find([&](const CursorTurn& one) { return one.sessionID == about.sessionID; });
-  if (auto all = turns_.all(); !turn && about.sessionID.empty() && all.size() == 1) turn = all.front();
-  if (turn) {
-    turn->hear(message);
-    if (turn->events.isEndless()) cursor_->close();
+  auto turns = turns_.all();
+  bool isUnnamed = about.sessionID.empty();
+  auto turn = std::find_if(turns.begin(), turns.end(), [&](const auto& one) {
+    return isUnnamed ? one->knows(about.toolCallID) : one->sessionID == about.sessionID;
+  });
+  if (turn == turns.end() && isUnnamed && turns.size() == 1) turn = turns.begin();
+  if (turn != turns.end()) {
+    (*turn)->hear(message);
+    if ((*turn)->events.isEndless()) cursor_->close();
   } else if (!message.id.text.empty()) {
     (void)cursor_->refuse(message.id);
   }
@@ -253,7 +255,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     tools = std::move(running);
   }
 
-  endEarlier(context, request.segmentID, sessionID);
+  for (const auto& earlier : turns_.earlier(request.segmentID, sessionID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Cursor has ended");  // it couldn't be stopped otherwise
   OpenedSession session;
   if (sessionID.empty()) {
@@ -266,7 +268,10 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
 
   auto eventID = [this](std::uint64_t) { return fmt::format("cursor-event-{}", ++lastEvent_); };
   auto turn = std::make_shared<CursorTurn>(context, *cursor_, request, sessionID, folder, eventID, options_.approvals);
-  TRY(attend(turn, std::move(tools)));
+  TRY(turns_.attend(turn, std::move(tools), [this, turn] {
+    if (!turn->over.awaitEnd(turn->life)) halt(*turn);
+    if (turn->refused) refused_ = true;
+  }));
   auto prepared = [&]() -> Result<> {
     if (session.id.empty()) {
       auto loaded = call<OpenedSession>(turn->life, "session/load", parameters);
@@ -298,29 +303,6 @@ Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
     images.push_back({file->mediaType, toBase64(file->bytes)});
   }
   return images;
-}
-
-// There is one turn at a time in a segment, and in a session.
-void CursorAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& sessionID) {
-  for (const auto& turn : turns_.all()) {
-    if (turn->request.segmentID != segmentID && turn->sessionID != sessionID) continue;
-    (void)turn->stop(context);
-  }
-}
-
-// Stays with a turn until Cursor has done with it, and only then lets its events end.
-Result<> CursorAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
-  turns_.add(turn);
-  auto attended = attending_.start("cursor turn", [this, turn, tools = std::move(tools)](const Context&) mutable {
-    if (!turn->over.awaitEnd(turn->life)) halt(*turn);
-    if (turn->refused) refused_ = true;
-    tools.reset();
-    turns_.remove(turn);
-    if (turns_.all().empty()) cursor_->endLeftCommands();
-    turn->close();
-  });
-  if (!attended) turns_.remove(turn);
-  return attended;
 }
 
 void CursorAdapter::halt(CursorTurn& turn) {

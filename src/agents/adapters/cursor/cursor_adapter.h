@@ -11,7 +11,6 @@
 #include "agents/adapters/cursor/cursor_turn.h"
 #include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
-#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -46,8 +45,6 @@ class CursorAdapter : public AgentAdapter {
   Result<> close() override;
 
  private:
-  using Turn = std::shared_ptr<CursorTurn>;
-
   CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor);
   void greet();
   template <class Reply = json::Raw>
@@ -61,8 +58,6 @@ class CursorAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        std::string sessionID);
   Result<std::vector<CursorImage>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
-  void endEarlier(const Context& context, const std::string& segmentID, const std::string& sessionID);
-  Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
   void halt(CursorTurn& turn);
 
   const CursorOptions options_;
@@ -73,10 +68,9 @@ class CursorAdapter : public AgentAdapter {
 
   std::atomic<std::uint64_t> lastEvent_ = 0;
   std::atomic<bool> refused_ = false;
-  RunningTurns<CursorTurn> turns_;
+  RunningTurns<CursorTurn> turns_{[this] { cursor_->endLeftCommands(); }};
 
-  std::unique_ptr<JSONRPCProcess> cursor_;
-  Tasks attending_;  // one for each turn
+  std::unique_ptr<JSONRPCProcess> cursor_;  // last: its thread uses the others
 };
 
 }  // namespace pelora::agents

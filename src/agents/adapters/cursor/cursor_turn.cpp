@@ -117,16 +117,12 @@ bool asksForSignIn(const Error& error) {
   return error.text().find("provider RPC -32000:") != std::string::npos;  // "authentication required" in its protocol
 }
 
-CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest asked,
+CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, const runtime::ExecutionRequest& asked,
                        std::string session, std::string folder, AgentEventStream::EventID eventID,
                        std::shared_ptr<Approvals> approvals)
-    : request(std::move(asked)),
-      sessionID(std::move(session)),
-      life(context.child()),
-      events(life, request, std::move(eventID)),
+    : ProviderTurn(context, asked, std::move(session), std::move(eventID), std::move(approvals)),
       cursor_(cursor),
-      folder_(std::move(folder)),
-      approvals_(std::move(approvals)) {}
+      folder_(std::move(folder)) {}
 
 void CursorTurn::prompt(const std::vector<CursorImage>& images) {
   Prompt prompt{sessionID, {}};
@@ -175,11 +171,6 @@ Result<> CursorTurn::stop(const Context& context) {
 void CursorTurn::tellToStop() {
   (void)cursor_.notify("session/cancel", json::Value{{"sessionId", sessionID}});
   declineAll();
-}
-
-void CursorTurn::close() {
-  events.close();
-  closed.cancel();
 }
 
 void CursorTurn::hear(const RPCMessage& message) {

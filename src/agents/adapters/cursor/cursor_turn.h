@@ -7,10 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "agents/adapters/agent_event_stream.h"
-#include "agents/adapters/approvals.h"
 #include "agents/adapters/cursor/cursor_approval_choice.h"
 #include "agents/adapters/json_rpc_process.h"
+#include "agents/adapters/provider_turn.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
@@ -24,19 +23,13 @@ bool asksForSignIn(const Error& error);
 
 // One prompt to a session of Cursor's. What Cursor tells about the session becomes events, and what it asks waits here
 // for the user's answer. Any thread may call; hear() and knows() are for the one that reads.
-class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_this<CursorTurn> {
+class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<CursorTurn> {
  public:
   // `folder` is where it works.
-  CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest request, std::string sessionID,
-             std::string folder, AgentEventStream::EventID eventID, std::shared_ptr<Approvals> approvals);
+  CursorTurn(const Context& context, JSONRPCProcess& cursor, const runtime::ExecutionRequest& request,
+             std::string sessionID, std::string folder, AgentEventStream::EventID eventID,
+             std::shared_ptr<Approvals> approvals);
 
-  const runtime::ExecutionRequest request;
-  const std::string sessionID;
-  const Context life;    // ends with whoever started the turn, and when the turn shall stop
-  const Context over;    // ends when Cursor has done with it
-  const Context closed;  // ends after close()
-
-  AgentEventStream events;
   bool refused = false;  // for want of a sign-in; to be read when it is over
 
   // Before that, Cursor tells again what was said in the session earlier: that becomes events, too, but is no part of
@@ -54,9 +47,6 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
 
   // Cursor may pass over this before it has begun.
   void tellToStop();
-
-  // The last step: the events end.
-  void close();
 
  private:
   // Questions that came as one request, and are answered as one.
@@ -93,7 +83,6 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
 
   JSONRPCProcess& cursor_;
   const std::string folder_;
-  const std::shared_ptr<Approvals> approvals_;
   std::atomic<bool> prompted_ = false;
   WaitingRequests<Asked> waiting_;
 

@@ -62,7 +62,7 @@ Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const Openc
 
 }  // namespace
 
-OpencodeAdapter::OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)) {
+OpencodeAdapter::OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)), turns_(options_.idle) {
   auto& capabilities = options_.instance.capabilities;
   if (!options_.attachment) capabilities.imageInput = capabilities.pdfInput = false;
 }
@@ -95,7 +95,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::resume(const Context& context,
 }
 
 Result<> OpencodeAdapter::close() {
-  tasks_.stop();
+  turns_.stop();
   return {};
 }
 
@@ -110,6 +110,10 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
   OpencodeClient client(*address, folder, tellRefusal);
 
+  for (const auto& earlier : turns_.earlier(request.segmentID, text::trimmed(request.resumeCursor))) {
+    earlier->life.cancel();
+    (void)earlier->closed.awaitEnd(context.within(5s));
+  }
   auto limit = context.within(answerTime);
   auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();
   auto tools = wanted ? addTools(limit, client, request.segmentID, std::move(*wanted)) : fail(wanted.error());
@@ -118,27 +122,8 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (!session) return fail(opencodeError(session.error()));
   auto turn =
       std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals, options_.longestSilence);
-  TRY(attend(turn, std::move(*tools)));
-  return runtime::SessionHandle{*session, turn->events(), turn};
-}
-
-// There is one turn at a time in a segment, and in a session: earlier ones end first.
-Result<> OpencodeAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
-  auto earlier = turns_.all();
-  std::erase_if(earlier, [&](const Turn& one) { return !one->excludes(*turn); });
-  for (const auto& one : earlier) one->cancel();
-  turns_.add(turn);
-  auto started = tasks_.start("opencode turn", [=, this, tools = std::move(tools)](const Context& context) mutable {
-    auto watch = context.onCancel([turn] { turn->cancel(); });
-    for (const auto& one : earlier) (void)one->awaitClosed(Context().within(5s));
-    turn->run(options_.attachment);
-    tools.reset();
-    turns_.remove(turn);
-    if (turns_.all().empty() && options_.idle) options_.idle();
-    turn->close();
-  });
-  if (!started) turns_.remove(turn);
-  return started;
+  TRY(turns_.attend(turn, std::move(*tools), [this, turn] { turn->run(options_.attachment); }));
+  return runtime::SessionHandle{*session, turn->events.events(), turn};
 }
 
 }  // namespace pelora::agents

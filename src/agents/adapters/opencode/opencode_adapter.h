@@ -3,7 +3,6 @@
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/opencode/opencode_turn.h"
 #include "agents/adapters/running_turns.h"
-#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -42,14 +41,10 @@ class OpencodeAdapter : public AgentAdapter {
   bool hasTurns() const { return !turns_.all().empty(); }
 
  private:
-  using Turn = std::shared_ptr<OpencodeTurn>;
-
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
-  Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
 
   OpencodeOptions options_;
-  RunningTurns<OpencodeTurn> turns_;
-  Tasks tasks_;  // last: they use the rest
+  RunningTurns<OpencodeTurn> turns_;  // last: they use the others
 };
 
 }  // namespace pelora::agents

@@ -12,28 +12,25 @@ namespace {
 constexpr Duration answerTime = 10s;  // for everything but a prompt
 constexpr Duration farewellTime = 3s;
 
-Result<> isOver() { return fail("OpenCode session is not active"); }
+Failure notActive() { return fail("OpenCode session is not active"); }
 
 }  // namespace
 
-OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
-                           std::string sessionID, std::shared_ptr<Approvals> approvals, Duration longestSilence)
-    : request_(std::move(request)),
+OpencodeTurn::OpencodeTurn(const Context& context, const runtime::ExecutionRequest& asked, OpencodeClient client,
+                           std::string session, std::shared_ptr<Approvals> approvals, Duration longestSilence)
+    : ProviderTurn(context, asked, std::move(session), AgentEventStream::numberedIn(asked.segmentID),
+                   std::move(approvals)),
       client_(std::move(client)),
-      sessionID_(std::move(sessionID)),
-      approvals_(std::move(approvals)),
-      context_(context.child()),
-      stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
       watch_({.idle = longestSilence, .whole = 24h}),  // whoever started the turn ends it earlier
-      events_(stream_, request_, sessionID_, watch_,
-              [this](auto& asked, auto& approval) { return settle(asked, approval); }) {}
+      translation_(events, request, sessionID, watch_,
+                   [this](auto& asked, auto& approval) { return settle(asked, approval); }) {}
 
 bool OpencodeTurn::settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const {
-  auto settled = approvals_->settle(request_, approval);
+  auto settled = approvals_->settle(request, approval);
   if (settled.verdict == "ask" && isAllowed(asked)) settled = {.verdict = "allow"};
   if (settled.verdict == "ask") return false;
   auto [response, reason] = settled.allowed() ? std::pair("once", "") : std::pair("reject", settled.reason.c_str());
-  return client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, response, reason)
+  return client_.replyPermission(life.within(answerTime), asked.sessionID, asked.requestID, response, reason)
       .has_value();
 }
 
@@ -44,17 +41,17 @@ bool OpencodeTurn::isAllowed(const OpencodeAsked& asked) const {
 }
 
 void OpencodeTurn::run(const LoadFile& loadFile) {
-  events_.begin();
+  translation_.begin();
   auto files = loadFiles(loadFile);
-  if (!files) return context_.ended() ? stream_.emitOutcome("cancelled") : events_.fail(files.error());
-  bool instructed = !text::isBlank(request_.instructions);
-  auto prompt = promptWith(instructed ? request_.instructions + "\n\n" + request_.input : request_.input);
+  if (!files) return life.ended() ? events.emitOutcome("cancelled") : translation_.fail(files.error());
+  bool instructed = !text::isBlank(request.instructions);
+  auto prompt = promptWith(instructed ? request.instructions + "\n\n" + request.input : request.input);
   prompt.files = std::move(*files);
-  auto working = context_.child();
+  auto working = life.child();
   auto hear = [&](const OpencodeEvent& event) {
-    events_.translate(event);
-    if (events_.hopeless()) working.cancel(*events_.hopeless());
-    if (stream_.isEndless()) working.cancel();
+    translation_.translate(event);
+    if (translation_.hopeless()) working.cancel(*translation_.hopeless());
+    if (events.isEndless()) working.cancel();
   };
   Tasks watching(working);
   watch_.progress();
@@ -63,25 +60,19 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   };
   (void)watching.start("opencode watch", watch);  // it does without when there is no thread left
   auto reply =
-      promptOpencode(working, client_, sessionID_, prompt, {.heard = hear, .answered = [this] { answered_ = true; }});
-  if (reply) return events_.finish(*reply);
+      promptOpencode(working, client_, sessionID, prompt, {.heard = hear, .answered = [this] { over.cancel(); }});
+  if (reply) return translation_.finish(*reply);
   // The server goes on when nobody waits any more.
-  (void)client_.abort(Context().within(farewellTime), sessionID_);
-  if (context_.ended()) return stream_.emitOutcome("cancelled");
-  events_.fail(opencodeError(reply.error()));
-}
-
-void OpencodeTurn::close() {
-  context_.cancel();
-  stream_.close();
-  closed_.cancel();
+  (void)client_.abort(Context().within(farewellTime), sessionID);
+  if (life.ended()) return events.emitOutcome("cancelled");
+  translation_.fail(opencodeError(reply.error()));
 }
 
 OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
-  OpencodePrompt prompt{.text = std::move(text), .variant = request_.reasoningEffort};
+  OpencodePrompt prompt{.text = std::move(text), .variant = request.reasoningEffort};
   // They could tell it how to judge what lies there.
-  if (!request_.isStructured()) prompt.system = opencodeInstructions(text::trim(request_.workingDirectory));
-  auto model = text::trim(request_.modelID);
+  if (!request.isStructured()) prompt.system = opencodeInstructions(text::trim(request.workingDirectory));
+  auto model = text::trim(request.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
     prompt.providerID = model.substr(0, slash);
     prompt.modelID = model.substr(slash + 1);
@@ -91,35 +82,38 @@ OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
 
 Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFile) const {
   std::vector<OpencodeFile> files;
-  for (const auto& attachment : request_.attachments) {
+  for (const auto& attachment : request.attachments) {
     if (!loadFile) return fail("OpenCode attachments are unavailable");
-    auto file = TRY(loadFile(context_, request_, attachment));
+    auto file = TRY(loadFile(life, request, attachment));
     auto url = fmt::format("data:{};base64,{}", file.mediaType, toBase64(file.bytes));
     files.push_back({file.mediaType, file.path.filename(), std::move(url)});
   }
   return files;
 }
 
-Result<> OpencodeTurn::interrupt(const Context& context) { return context_.ended() ? isOver() : stop(context); }
+Result<> OpencodeTurn::interrupt(const Context& context) {
+  if (isOver()) return notActive();
+  return stop(context);
+}
 
 Result<> OpencodeTurn::stop(const Context& context) {
-  if (context_.ended()) return {};
-  auto aborted = client_.abort(context.within(answerTime), sessionID_);
+  if (isOver()) return {};
+  auto aborted = client_.abort(context.within(answerTime), sessionID);
   if (!aborted && isRefusal(aborted.error())) return aborted;
-  context_.cancel();
+  life.cancel();
   return {};
 }
 
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
-  if (answered_ || context_.ended()) return isOver();
+  if (isOver()) return notActive();
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
-  auto sent = client_.promptAsync(context.within(answerTime), sessionID_, promptWith(input));
+  auto sent = client_.promptAsync(context.within(answerTime), sessionID, promptWith(input));
   if (!sent) return fail(opencodeError(sent.error()));
   return {};
 }
 
 Result<OpencodeAsked> OpencodeTurn::takeAsked(const std::string& id, Interaction kind) {
-  auto asked = context_.ended() ? std::nullopt : events_.requests().take(id, kind);
+  auto asked = isOver() ? std::nullopt : translation_.requests().take(id, kind);
   if (!asked) return fail("OpenCode request is not pending for this session");
   return std::move(*asked);
 }
@@ -135,14 +129,14 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
   auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
   auto sent = client_.replyPermission(context.within(answerTime), asked.sessionID, asked.requestID, response, reason);
   if (!sent) {
-    events_.requests().add(resolution.requestID, Interaction::approval, std::move(asked));
+    translation_.requests().add(resolution.requestID, Interaction::approval, std::move(asked));
     return fail(opencodeError(sent.error()));
   }
-  approvals_->keep(request_, asked.call, resolution);
-  stream_.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
-                                                                        .action = asked.action,
-                                                                        .decision = resolution.decision,
-                                                                        .scope = resolution.scope}});
+  approvals_->keep(request, asked.call, resolution);
+  events.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
+                                                                       .action = asked.action,
+                                                                       .decision = resolution.decision,
+                                                                       .scope = resolution.scope}});
   return {};
 }
 
@@ -156,11 +150,11 @@ Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::Qu
   auto sent = last ? client_.replyQuestion(context.within(answerTime), asked.requestID, asked.answers) : Result<>();
   if (!sent) {
     asked.answers.pop_back();
-    events_.requests().add(resolution.requestID, Interaction::question, std::move(asked));
+    translation_.requests().add(resolution.requestID, Interaction::question, std::move(asked));
     return fail(opencodeError(sent.error()));
   }
-  events_.tellQuestion("question.resolved", std::move(question));
-  if (!last) events_.ask(std::move(asked));
+  translation_.tellQuestion("question.resolved", std::move(question));
+  if (!last) translation_.ask(std::move(asked));
   return {};
 }
 

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/approvals.h"
+
+namespace pelora::agents {
+
+// What the turns of all agents have in common. Any thread may call.
+class ProviderTurn : public runtime::RunningTurn {
+ public:
+  ProviderTurn(const Context& context, runtime::ExecutionRequest asked, std::string session,
+               AgentEventStream::EventID eventID, std::shared_ptr<Approvals> approvals)
+      : request(std::move(asked)),
+        sessionID(std::move(session)),
+        life(context.child()),
+        events(life, request, std::move(eventID)),
+        approvals_(std::move(approvals)) {}
+
+  const runtime::ExecutionRequest request;
+  std::string sessionID;  // the agent's own name for the conversation; set before the turn is attended to
+  const Context life;     // ends with whoever started the turn, at any time, and when it shall stop
+  const Context over;     // ends when the agent has done with it
+  const Context closed;   // ends when nothing of it is left
+
+  AgentEventStream events;
+
+  // The last step: the events end.
+  void close() {
+    over.cancel();  // also where the agent has told no end
+    events.close();
+    closed.cancel();
+  }
+
+ protected:
+  const std::shared_ptr<Approvals> approvals_;
+};
+
+}  // namespace pelora::agents
