@@ -139,10 +139,9 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .workspaceAccess = request.workspaceAccess,
                             .instructions = request.instructions,
                             .input = request.input,
+                            .attachments = TRY(attachmentsOf(context, request)),
                             .response = request.response,
                             .profile = request.profile};
-  auto attachments = TRY(attachmentsOf(context, request));
-  if (!attachments.empty()) message.attachments = std::move(attachments);
   TurnTools tools;
   if (options_.tools) tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
@@ -163,7 +162,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
     turn->hear(event);
     if (turn->events.isEndless()) turn->life.cancel();
   };
-  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, std::move(message), heard)));
+  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, message, heard)));
   if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
   turn->sessionID = sessionID;
   Result<> begun = fail("Claude resumed an unexpected session");

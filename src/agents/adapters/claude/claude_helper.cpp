@@ -3,6 +3,7 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/claude/claude_words.h"
+#include "base/json_object.h"
 #include "base/queue.h"
 #include "runtime/protocol/adapter.h"
 
@@ -39,27 +40,25 @@ struct Line {
   }
 };
 
-struct Begin : ClaudeTurnRequest {
-  std::string op, id, settings;
-  Variables variables = claudeVariables();
-
-  Begin(ClaudeTurnRequest request, std::string newID) : ClaudeTurnRequest(std::move(request)), id(std::move(newID)) {
-    op = sessionID.empty() ? "start" : "resume";
-    segmentID += "#" + id;  // told apart from an earlier turn of the segment that nobody waited for
-    variables[claudeStaysInFolder] = "1";
-    bool isStructured = profile == "structured";
-    settings = claudeSettings(isStructured ? Secrets::hidden : Secrets::asked, askedTools);
-    if (!isStructured) instructions = text::trimmed(instructions + "\n\n" + claudeStaysInFolderWords);
-  }
-
-  void members(auto&& json) {
-    json("op", op);
-    json("id", id);
-    json("settings", settings);
-    json("variables", variables);
-    ClaudeTurnRequest::members(json);
-  }
-};
+// `turn` is the name under which its events come.
+std::string beginMessage(const ClaudeTurnRequest& request, const std::string& id, const std::string& turn,
+                         Environment environment) {
+  bool isStructured = request.profile == "structured";
+  auto variables = claudeVariables();
+  variables[claudeStaysInFolder] = "1";
+  variables.merge(activatePython(environment, request.workingDirectory));
+  auto instructions = request.instructions;
+  if (!isStructured) instructions = text::trimmed(instructions + "\n\n" + claudeStaysInFolderWords);
+  return json::encode(json::object("op", request.sessionID.empty() ? "start" : "resume", "id", id, "segmentId", turn,
+                                   "nativeSessionRef", request.sessionID, "settings",
+                                   claudeSettings(isStructured ? Secrets::hidden : Secrets::asked, request.askedTools),
+                                   "variables", variables, "cwd", request.workingDirectory, "model", request.model,
+                                   "reasoningEffort", request.reasoningEffort, "permissionPosture",
+                                   request.permissionPosture, "workspaceAccess", request.workspaceAccess,
+                                   json::OmitEmpty, "instructions", instructions, "input", request.input, "attachments",
+                                   request.attachments, json::OmitEmpty, "response", request.response, "mcpServers",
+                                   request.toolServers, json::OmitEmpty, "profile", request.profile, json::OmitEmpty));
+}
 
 // What the bridge takes from an answer: the name of a conversation, or the helper's description of itself.
 Result<std::string> resultOf(const Line& line) {
@@ -132,29 +131,28 @@ Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
   return json::decode<ClaudeHelperInfo>(info);
 }
 
-Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnRequest request, Heard heard) {
-  Begin message(std::move(request), newID());
-  auto environment = environment_;
-  message.variables.merge(activatePython(environment, message.workingDirectory));
+Result<std::string> ClaudeHelper::begin(const Context& context, const ClaudeTurnRequest& request, Heard heard) {
+  auto id = newID();
+  auto turn = request.segmentID + "#" + id;  // there may be an earlier one of the segment that nobody waited for
   {
     std::lock_guard lock(mutex_);
-    turns_[message.segmentID] = std::make_shared<Heard>(std::move(heard));
+    turns_[turn] = std::make_shared<Heard>(std::move(heard));
   }
   auto answers = std::make_shared<Queue<Result<std::string>>>(1);
-  process_->ask(message.id, json::encode(message), [this, answers](Result<std::string> sessionID) {
+  process_->ask(id, beginMessage(request, id, turn, environment_), [this, answers](Result<std::string> sessionID) {
     if (!answers->offer(sessionID) && sessionID) tell("stop", {{"nativeSessionRef", *sessionID}});
   });
   auto answer = answers->pop(context);
   if (answer && *answer) return std::move(*answer);
   {
     std::lock_guard lock(mutex_);
-    turns_.erase(message.segmentID);
+    turns_.erase(turn);
   }
   if (answer) return fail(answer->error());
   answers->close();
   auto late = answers->poll();
   if (late && *late) tell("stop", {{"nativeSessionRef", **late}});
-  if (!message.sessionID.empty()) tell("stop", {{"nativeSessionRef", message.sessionID}});
+  if (!request.sessionID.empty()) tell("stop", {{"nativeSessionRef", request.sessionID}});
   return fail(context.cause());
 }
 

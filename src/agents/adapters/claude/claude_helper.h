@@ -21,7 +21,7 @@ class ClaudeHelper {
   // Returns claude's own name for the conversation; with one in the request, that one goes on. `heard` gets all events
   // up to the last one, which also comes when the helper ends. A turn that begins after the context has ended is
   // stopped.
-  Result<std::string> begin(const Context& context, ClaudeTurnRequest request, Heard heard);
+  Result<std::string> begin(const Context& context, const ClaudeTurnRequest& request, Heard heard);
 
   // These fail with errors::closed once claude has done, and hears nothing any more.
   Result<> steer(const Context& context, const std::string& sessionID, const std::string& message);

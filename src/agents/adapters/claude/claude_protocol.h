@@ -42,29 +42,14 @@ struct ClaudeAttachment {
 };
 
 struct ClaudeTurnRequest {
-  std::string segmentID, sessionID, workingDirectory, model, reasoningEffort, permissionPosture, workspaceAccess,
-      instructions, input;
-  std::optional<std::vector<ClaudeAttachment>> attachments;
+  std::string segmentID;
+  std::string sessionID;  // of the conversation that goes on
+  std::string workingDirectory, model, reasoningEffort, permissionPosture, workspaceAccess, instructions, input;
+  std::vector<ClaudeAttachment> attachments;
   runtime::ResponseContract response;
   std::map<std::string, ClaudeToolServer> toolServers;
   std::vector<std::string> askedTools;  // of these servers: the user is asked before they run
   std::string profile;                  // "structured" when nobody is there for questions
-
-  void members(auto&& json) {
-    json("segmentId", segmentID);
-    json("nativeSessionRef", sessionID);  // of the conversation that goes on
-    json("cwd", workingDirectory);
-    json("model", model);
-    json("reasoningEffort", reasoningEffort);
-    json("permissionPosture", permissionPosture);
-    json("workspaceAccess", workspaceAccess, json::OmitEmpty);
-    json("instructions", instructions);
-    json("input", input);
-    json("attachments", attachments);
-    json("response", response);
-    json("mcpServers", toolServers, json::OmitEmpty);
-    json("profile", profile, json::OmitEmpty);
-  }
 };
 
 struct ClaudeHelperInfo {

@@ -129,9 +129,8 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
   bool resumed = !threadID.empty();
   auto told = resumed ? withDefaults(context, request) : request;
-  auto parameters = codexThreadParameters(told, options_.workingDirectory, *tools);
-  parameters.threadID = threadID;
-  threadID = TRY(openThread(context, parameters));
+  threadID =
+      TRY(openThread(context, threadID, codexThreadParameters(told, threadID, options_.workingDirectory, *tools)));
 
   auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(told), std::move(threadID), resumed,
                                           options_.diagnostic, options_.approvals);
@@ -163,8 +162,8 @@ runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, run
 }
 
 // Starts a thread, or goes on with one.
-Result<std::string> CodexAdapter::openThread(const Context& context, const CodexThreadParameters& parameters) {
-  const auto& threadID = parameters.threadID;
+Result<std::string> CodexAdapter::openThread(const Context& context, const std::string& threadID,
+                                             const json::Raw& parameters) {
   auto open = [&] {
     return codex_->call<CodexThreadReply>(context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
   };

@@ -8,7 +8,6 @@
 
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/codex/codex_turn.h"
-#include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
 
@@ -58,7 +57,7 @@ class CodexAdapter : public AgentAdapter {
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   runtime::ExecutionRequest withDefaults(const Context& context, runtime::ExecutionRequest request);
-  Result<std::string> openThread(const Context& context, const CodexThreadParameters& parameters);
+  Result<std::string> openThread(const Context& context, const std::string& threadID, const json::Raw& parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(CodexTurn& turn);
 

@@ -3,6 +3,7 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_projects.h"
+#include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -35,7 +36,7 @@ json::Value settingsOf(const TurnTools& tools) {
   return server;
 }
 
-json::Raw configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
+json::Value configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
   auto config = json::Value::object();
   auto environment = Environment::ofThisProcess();
   const auto python = activatePython(environment, folder);
@@ -46,7 +47,7 @@ json::Raw configFor(const runtime::ExecutionRequest& request, const std::string&
   if (request.isStructured())
     config.update({{"project_doc_max_bytes", 0}, {"skills", {{"include_instructions", false}}}});
   if (!tools.command.empty()) config["mcp_servers"] = {{"pelora", settingsOf(tools)}};
-  return {json::encode(config)};
+  return config;
 }
 
 }  // namespace
@@ -58,35 +59,31 @@ Result<> checkCodexPosture(const runtime::ExecutionRequest& request) {
       "Auto-accept edits, Auto, or Full access");
 }
 
-CodexThreadParameters codexThreadParameters(const runtime::ExecutionRequest& request,
-                                            const std::string& workingDirectory, const TurnTools& tools) {
+json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
+                                const std::string& workingDirectory, const TurnTools& tools) {
   auto permissions = permissionsFor(request);
   auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), workingDirectory});
-  return {.workingDirectory = folder,
-          .approvalPolicy = permissions.approvalPolicy,
-          .sandbox = permissions.sandbox,
-          .model = request.modelID,
-          .threadID = {},
-          .config = configFor(request, folder, tools)};
+  return {json::encode(json::object("cwd", folder, "approvalPolicy", permissions.approvalPolicy, "sandbox",
+                                    permissions.sandbox, "serviceName", "pelora", "approvalsReviewer", "user", "model",
+                                    request.modelID, json::OmitEmpty, "config", configFor(request, folder, tools),
+                                    "threadId", threadID, json::OmitEmpty))};
 }
 
-CodexTurnParameters codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
-                                        const std::vector<std::string>& images) {
+json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
+                              const std::vector<std::string>& images) {
   auto permissions = permissionsFor(request);
   auto text = request.input;
   if (!request.instructions.empty()) text = request.instructions + "\n\nUser request:\n" + request.input;
-  CodexTurnParameters parameters{.threadID = threadID,
-                                 .input = {{.type = "text", .text = text, .path = {}}},
-                                 .approvalPolicy = permissions.approvalPolicy,
-                                 .sandboxPolicy = {permissions.sandboxPolicy},
-                                 .model = request.modelID,
-                                 .effort = request.reasoningEffort,
-                                 .serviceTier = {},
-                                 .outputSchema = {}};
-  for (const auto& image : images) parameters.input.push_back({.type = "localImage", .text = {}, .path = image});
-  if (request.serviceTier == "fast") parameters.serviceTier = "fast";
-  if (request.response.format == "json") parameters.outputSchema = request.response.jsonSchema;
-  return parameters;
+  auto input = json::Value::array({{{"type", "text"}, {"text", text}}});
+  for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image}});
+  std::optional<std::string> tier;  // written as null when there is none, or an earlier turn's would stay
+  if (request.serviceTier == "fast") tier = "fast";
+  json::Raw schema;  // as it is: the model fills its members in their order
+  if (request.response.format == "json") schema = request.response.jsonSchema;
+  return {json::encode(json::object("threadId", threadID, "input", input, "approvalPolicy", permissions.approvalPolicy,
+                                    "sandboxPolicy", json::object("type", permissions.sandboxPolicy), "model",
+                                    request.modelID, json::OmitEmpty, "effort", request.reasoningEffort,
+                                    json::OmitEmpty, "serviceTier", tier, "outputSchema", schema, json::OmitEmpty))};
 }
 
 }  // namespace pelora::agents

@@ -7,26 +7,6 @@ namespace pelora::agents {
 
 namespace {
 
-struct Prompt {
-  struct Block {
-    std::string type, text = {}, mimeType = {}, data = {};
-
-    void members(auto&& json) {
-      json("type", type);
-      json("text", text, json::OmitEmpty);
-      json("mimeType", mimeType, json::OmitEmpty);
-      json("data", data, json::OmitEmpty);
-    }
-  };
-  std::string sessionID;
-  std::vector<Block> prompt;
-
-  void members(auto&& json) {
-    json("sessionId", sessionID);
-    json("prompt", prompt);
-  }
-};
-
 struct Outcome {
   std::string stopReason;
 
@@ -125,15 +105,15 @@ CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, const run
       folder_(std::move(folder)) {}
 
 void CursorTurn::prompt(const std::vector<CursorImage>& images) {
-  Prompt prompt{sessionID, {}};
+  auto blocks = json::Value::array();
   auto text = (request.instructions.empty() ? "" : request.instructions + "\n\n") + request.input;
-  if (!text.empty()) prompt.prompt.push_back({.type = "text", .text = text});
+  if (!text.empty()) blocks.push_back({{"type", "text"}, {"text", text}});
   for (const auto& [mimeType, data] : images) {
-    prompt.prompt.push_back({.type = "image", .mimeType = mimeType, .data = data});
+    blocks.push_back({{"type", "image"}, {"mimeType", mimeType}, {"data", data}});
   }
   events.emit("status.changed", {.status = "running"});
   prompted_ = true;
-  cursor_.callThen("session/prompt", prompt,
+  cursor_.callThen("session/prompt", json::Value{{"sessionId", sessionID}, {"prompt", std::move(blocks)}},
                    [turn = shared_from_this()](const Result<std::string>& reply) { turn->end(reply); });
 }
 
