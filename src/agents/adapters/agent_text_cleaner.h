@@ -17,7 +17,7 @@ struct TextLimit {
 // Anything but the answer itself. Trimmed; no path is shown.
 std::string sanitizeText(std::string_view text, const TextLimit& limit);
 
-inline constexpr TextLimit agentTextLimit{.bytes = 16000};
+inline constexpr TextLimit agentTextLimit{.bytes = 16000}, eventTextLimit{.characters = 8000};
 inline std::string sanitizeAgentText(std::string_view text) { return sanitizeText(text, agentTextLimit); }
 
 // A whole answer: trimmed, never cut, its paths shown as seen from the request's folders. JSON stays JSON, and an

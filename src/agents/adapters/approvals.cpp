@@ -4,7 +4,7 @@
 
 namespace pelora::agents {
 
-PermissionDecision Approvals::settle(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const {
+PermissionDecision Approvals::decide(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const {
   if (request.isStructured()) return {.reason = "Nobody can allow this."};
   auto decision = judge(request, approval.call);
   // On a page the user decides. Only runs have another way for their work to get out.
@@ -24,8 +24,8 @@ PermissionDecision Approvals::settle(const runtime::ExecutionRequest& request, r
   return decision;
 }
 
-void Approvals::keep(const runtime::ExecutionRequest& request, const runtime::AskedCall& call,
-                     const runtime::ApprovalResolution& resolution) {
+void Approvals::remember(const runtime::ExecutionRequest& request, const runtime::AskedCall& call,
+                         const runtime::ApprovalResolution& resolution) {
   if (resolution.allows() == true && resolution.isForSession()) allowForSession(request, call);
 }
 

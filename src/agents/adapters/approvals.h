@@ -13,11 +13,11 @@ class Approvals {
 
   // "allow", "deny", or "ask" when only the user can tell: then the approval is made ready to be shown. Agents are to
   // be told that it holds for this once, whatever the user says: what they would allow for a session is more.
-  PermissionDecision settle(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const;
+  PermissionDecision decide(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const;
 
-  // Keeps what the user has allowed for the session.
-  void keep(const runtime::ExecutionRequest& request, const runtime::AskedCall& call,
-            const runtime::ApprovalResolution& resolution);
+  // What the user has allowed for the session isn't asked again.
+  void remember(const runtime::ExecutionRequest& request, const runtime::AskedCall& call,
+                const runtime::ApprovalResolution& resolution);
 
  private:
   virtual PermissionDecision judge(const runtime::ExecutionRequest&, const runtime::AskedCall&) const {

@@ -193,7 +193,7 @@ AgentSaid AgentOutput::readOpencode(std::string_view line) {
   if (type == "tool_use") return {.progress = toolProgressLabel(part)};
   if (type == "step_finish") brokenOff_ = whyBrokenOff(part.reason);
   if (type != "error") return {};
-  auto data = json::decode<opencode::TroubleData>(error.data.text).value_or(opencode::TroubleData());
+  auto data = opencode::read<opencode::TroubleData>(error.data);
   return {.text = paragraph(firstNonBlank({data.message, error.name})), .ofTheProgram = true};
 }
 

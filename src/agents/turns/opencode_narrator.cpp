@@ -1,6 +1,7 @@
 #include "agents/turns/opencode_narrator.h"
 
 #include "agents/adapters/agent_text_cleaner.h"
+#include "agents/adapters/opencode/opencode_asked.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -8,7 +9,7 @@ namespace pelora::agents {
 namespace {
 
 using opencode::Part;
-using Speaker = OpencodeHearing::Speaker;
+using Speaker = OpencodeTranscript::Speaker;
 
 constexpr Duration answerTime = 10s;
 
@@ -27,10 +28,9 @@ std::string rejectionFor(const PermissionDecision& decision) {
 
 }  // namespace
 
-void OpencodeNarrator::hear(const OpencodeEvent& event) {
-  const auto& type = event.type;
-  auto told = json::decode<Properties>(event.properties.text).value_or(Properties());
-  auto speaker = hearing_.speakerOf(event, told);
+void OpencodeNarrator::tell(const OpencodeEvent& event) {
+  const auto& [type, properties] = event;
+  auto speaker = transcript_.add(event);
   ++events_;
   last_ = type;
   if (speaker == Speaker::other) return;
@@ -39,16 +39,16 @@ void OpencodeNarrator::hear(const OpencodeEvent& event) {
     turn_.watch.progress();
   }
   if (type == "message.part.delta" || type == "message.part.updated") {
-    if (speaker != Speaker::subagent) say(hearing_.textIn(told));
-    if (auto progress = progressOf(told.part); !progress.empty()) turn_.output(progress);
+    if (speaker != Speaker::subagent) say(transcript_.textIn(properties));
+    if (auto progress = progressOf(properties.part); !progress.empty()) turn_.output(progress);
   } else if (type == "permission.asked" || type == "permission.updated") {
-    attend(told, &OpencodeNarrator::answerPermission);
+    attend(properties, &OpencodeNarrator::answerPermission);
   } else if (type == "question.asked") {
-    attend(told, &OpencodeNarrator::answerQuestion);
+    attend(properties, &OpencodeNarrator::answerQuestion);
   } else if (type == "permission.replied" || type == "question.replied" || type == "question.rejected") {
-    auto question = questions_.find(told.requestID);
+    auto question = questions_.find(properties.requestID);
     if (question != questions_.end()) question->second.cancel();
-  } else if (type == "session.error" && !told.error.isAbort()) {
+  } else if (type == "session.error" && !properties.error.isAbort()) {
     turn_.output("\nopencode reported an error\n");
   }
 }
@@ -67,7 +67,7 @@ void OpencodeNarrator::say(std::string_view text) {
 std::string OpencodeNarrator::progressOf(const Part& part) {
   const auto& status = part.state.status;
   if (part.type != "tool" || part.id.empty() || status.empty() || status == "pending") return {};
-  turn_.watch.setBusy(hearing_.isBusy());
+  turn_.watch.setBusy(transcript_.isBusy());
   if (!told_.insert(part.id + ":" + status).second) return {};
   auto label = toolProgressLabel(part);
   if (status == "running") return fmt::format("\n> {}\n", label);
@@ -112,7 +112,7 @@ void OpencodeNarrator::answerQuestion(const Context& question, const Properties&
 std::string toolProgressLabel(const Part& part) {
   constexpr std::string_view editors[] = {"edit", "write", "patch", "multiedit"};
   auto tool = text::lower(part.tool);
-  auto input = json::decode<opencode::ToolInput>(part.state.input.text).value_or(opencode::ToolInput());
+  auto input = opencode::read<opencode::ToolInput>(part.state.input);
   if (auto command = text::firstLine(input.command); tool == "bash" && !command.empty()) {
     return fmt::format("run: {}", command);
   }

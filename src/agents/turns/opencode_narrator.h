@@ -5,7 +5,7 @@
 #include <string>
 
 #include "agents/access/broker.h"
-#include "agents/adapters/opencode/opencode_hearing.h"
+#include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/stall_watch.h"
 #include "base/tasks.h"
 
@@ -23,12 +23,12 @@ class OpencodeNarrator {
     StallWatch& watch;
   };
   OpencodeNarrator(const Context& context, Turn turn)
-      : turn_(std::move(turn)), hearing_(turn_.sessionID), answering_(context) {}
+      : turn_(std::move(turn)), transcript_(turn_.sessionID), answering_(context) {}
 
-  void hear(const OpencodeEvent& event);  // one at a time; never waits for a person
+  void tell(const OpencodeEvent& event);  // one at a time; never waits for a person
 
   // Why the turn can't come to an end any more; empty as long as it can.
-  std::string hopeless() const { return hearing_.hopeless(); }
+  std::string hopeless() const { return transcript_.hopeless(); }
 
   // What has been heard, for logs and errors: "events=7 meaningful=5 deltaBytes=120 last=session.idle".
   std::string summary() const;
@@ -44,7 +44,7 @@ class OpencodeNarrator {
   void answerQuestion(const Context& question, const Properties& asked);
 
   const Turn turn_;
-  OpencodeHearing hearing_;
+  OpencodeTranscript transcript_;
   std::set<std::string> told_;                // of each tool what has been told
   std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it
   int events_ = 0, meaningful_ = 0;

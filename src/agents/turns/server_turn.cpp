@@ -60,14 +60,14 @@ namespace {
 
 // How a turn went whose last message this is.
 Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view session, const TurnTask& task) {
-  auto last = json::decode<opencode::Reply>(reply).value_or(opencode::Reply());
+  auto last = opencode::read<opencode::Reply>({reply});
   const auto& trouble = last.info.error;
   if (!trouble || trouble->name.empty()) {
     auto why = whyBrokenOff(last.info.finish);
     return why.empty() ? Result<>() : fail("{}", why);
   }
   task.output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
-  auto data = json::decode<opencode::TroubleData>(trouble->data.text).value_or(opencode::TroubleData());
+  auto data = opencode::read<opencode::TroubleData>(trouble->data);
   auto told = sanitizeManagedDiagnostic(data.message.empty() ? trouble->data.text : data.message);
   auto detail = text::cutBytes(told, 400);
   bridge.logf("opencode: provider error session={} name={} detail={}", session, trouble->name, detail);
@@ -186,11 +186,11 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   }));
   OpencodePrompt prompt{.text = task.prompt, .providerID = model.providerID, .modelID = model.modelID};
   if (server) prompt.system = opencodeInstructions(task.folder);
-  auto hear = [&](const OpencodeEvent& event) {
-    narrator.hear(event);
+  auto onEvent = [&](const OpencodeEvent& event) {
+    narrator.tell(event);
     if (auto why = narrator.hopeless(); !why.empty()) working.cancel(Error(std::move(why), opencodeRefused));
   };
-  auto reply = promptOpencode(working, client, session, prompt, {.heard = hear});
+  auto reply = promptOpencode(working, client, session, prompt, onEvent);
   if (reply) {
     bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
     return outcomeOf(*reply, bridge_, session, task);

@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "agents/adapters/opencode/opencode_asked.h"
 #include "agents/machine.h"
 #include "agents/turns/opencode_narrator.h"
 #include "base/json_value.h"

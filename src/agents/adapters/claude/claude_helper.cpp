@@ -180,7 +180,7 @@ Result<> ClaudeHelper::resolvePermission(const Context& context, const std::stri
   return {};
 }
 
-void ClaudeHelper::settlePermission(const std::string& sessionID, const std::string& requestID, bool allows,
+void ClaudeHelper::decidePermission(const std::string& sessionID, const std::string& requestID, bool allows,
                                     const std::string& reason) {
   auto resolution = resolutionOf(sessionID, requestID, allows);
   resolution["message"] = reason;

@@ -29,7 +29,7 @@ class ClaudeHelper {
   Result<> resolvePermission(const Context& context, const std::string& sessionID, const std::string& requestID,
                              bool allows);
   // The same, but doesn't wait, so that it can be called where events are heard. Claude is told why it may not.
-  void settlePermission(const std::string& sessionID, const std::string& requestID, bool allows,
+  void decidePermission(const std::string& sessionID, const std::string& requestID, bool allows,
                         const std::string& reason);
   Result<> resolveQuestion(const Context& context, const std::string& sessionID, const std::string& requestID,
                            const std::string& answer);

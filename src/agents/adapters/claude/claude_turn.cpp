@@ -106,9 +106,9 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::stri
                                   .command = runtime::sanitizeApprovalCommand(permission.command),
                                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
                                   .call = {permission.action, input.value_or(std::map<std::string, json::Raw>())}};
-  auto settled = approvals_->settle(request, approval);
-  if (settled.verdict != "ask") {
-    return helper_.settlePermission(sessionID, permission.requestID, settled.allowed(), settled.reason);
+  auto decision = approvals_->decide(request, approval);
+  if (decision.verdict != "ask") {
+    return helper_.decidePermission(sessionID, permission.requestID, decision.allowed(), decision.reason);
   }
   Asked asked{.what = approval.action, .call = approval.call};
   if (!isNew(permission.requestID, Interaction::approval, std::move(asked))) return;
@@ -164,7 +164,7 @@ Result<> ClaudeTurn::resolveApproval(const Context& context, const runtime::Appr
     if (!allows) return fail("Claude approval decision is unsupported");
     return claude::sanitized(helper_.resolvePermission(context, sessionID, requestID, *allows));
   }));
-  approvals_->keep(request, asked.call, resolution);
+  approvals_->remember(request, asked.call, resolution);
   events.emit("approval.resolved",
               {.approval = runtime::ApprovalEvent{
                    .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});

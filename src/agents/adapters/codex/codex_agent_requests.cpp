@@ -191,8 +191,8 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
 }
 
 void CodexTurn::ask(const RPCMessage& message, Request asked, runtime::ApprovalEvent approval) {
-  auto settled = approvals_->settle(request, approval);
-  if (settled.verdict != "ask") return void(decide(asked, settled.allowed() ? "accept" : "decline"));
+  auto decision = approvals_->decide(request, approval);
+  if (decision.verdict != "ask") return void(answer(asked, decision.allowed() ? "accept" : "decline"));
   asked.call = approval.call;
   // Codex and its sub-agents may choose the same ids.
   approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, asked);
@@ -208,22 +208,23 @@ Result<CodexTurn::Request> CodexTurn::takeAsked(const std::string& id, Interacti
 
 Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
   const auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
-  approvals_->keep(request, asked.call, resolution);
-  return decide(asked, decisionOf(resolution));
+  approvals_->remember(request, asked.call, resolution);
+  return answer(asked, decisionOf(resolution));
 }
 
 // Never for longer than this once, or for codex's shortest time.
-Result<> CodexTurn::decide(const Request& asked, std::string_view decision) {
+Result<> CodexTurn::answer(const Request& asked, std::string_view decision) {
   bool allowed = decision == "accept";
   if (asked.ofToolServer) {
-    return answerWith(asked.id, {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}});
+    return codex_.respond(
+        asked.id, json::Value{{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}});
   }
-  if (asked.permissions.text.empty()) return answerWith(asked.id, {{"decision", decision}});
+  if (asked.permissions.text.empty()) return codex_.respond(asked.id, json::Value{{"decision", decision}});
   auto granted = json::Value::object();
   if (allowed) granted = json::decode<json::Value>(asked.permissions.text).value_or(json::Value());
   bool valid = granted.is_object();
   if (!valid) granted = json::Value::object();
-  TRY(answerWith(asked.id, {{"permissions", granted}, {"scope", "turn"}}));
+  TRY(codex_.respond(asked.id, json::Value{{"permissions", granted}, {"scope", "turn"}}));
   if (!valid) return fail("Codex returned an invalid permission request");
   return {};
 }
@@ -231,9 +232,7 @@ Result<> CodexTurn::decide(const Request& asked, std::string_view decision) {
 Result<> CodexTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
   const auto request = TRY(takeAsked(resolution.requestID, Interaction::question));
   auto answer = json::Value::array({wordsOf(resolution.answer, request.options)});
-  return answerWith(request.id, {{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
+  return codex_.respond(request.id, json::Value{{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
 }
-
-Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) { return codex_.respond(id, answer); }
 
 }  // namespace pelora::agents

@@ -107,8 +107,7 @@ class CodexTurn : public ProviderTurn {
   bool askForToolServer(const RPCMessage& message);
   void ask(const RPCMessage& message, Request request, runtime::ApprovalEvent approval);
   Result<Request> takeAsked(const std::string& id, Interaction kind);
-  Result<> decide(const Request& request, std::string_view decision);
-  Result<> answerWith(const json::Raw& id, const json::Value& answer);
+  Result<> answer(const Request& request, std::string_view decision);
 
   JSONRPCProcess& codex_;
   const bool resumed_;

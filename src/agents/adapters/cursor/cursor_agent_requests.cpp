@@ -101,9 +101,9 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
       .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
       .call = callOf(tool, title)};
-  auto settled = approvals_->settle(request, approval);
-  if (settled.verdict != "ask" && !life.ended()) {
-    (void)choose(message.id, chooseCursorOption(options, settled.verdict));
+  auto decision = approvals_->decide(request, approval);
+  if (decision.verdict != "ask" && !life.ended()) {
+    (void)choose(message.id, chooseCursorOption(options, decision.verdict));
     return true;
   }
   approval.requestID =
@@ -158,7 +158,7 @@ Result<> CursorTurn::resolveApproval(const Context&, const runtime::ApprovalReso
     waiting_.add(requestID, Interaction::approval, std::move(asked));
     return fail("Cursor approval decision is not offered by the provider");
   }
-  approvals_->keep(request, asked.call, resolution);
+  approvals_->remember(request, asked.call, resolution);
   // Before Cursor goes on, as its next events may follow at once.
   if (!cancelled) {
     events.emit("approval.resolved",

@@ -23,8 +23,8 @@ bool worksIn(const std::string& folder, const OpencodeSession& session) {
   return its.empty() || its == folder || fs::equivalent(its, folder, gone);
 }
 
-std::string tellRefusal(int status, std::string_view) {
-  return tellOpencodeRefusal(status, fmt::format("OpenCode request failed (HTTP {})", status));
+std::string textOfRefusal(int status, std::string_view) {
+  return opencodeRefusal(status, fmt::format("OpenCode request failed (HTTP {})", status));
 }
 
 // A new session, or the one that goes on.
@@ -73,7 +73,7 @@ Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& conte
   auto address = options_.server(context);
   if (!address) return instance;
   instance.health = {.state = "ready", .protocolVersion = "server-api", .checkedAt = instance.health.checkedAt};
-  OpencodeClient client(*address, options_.workingDirectory, tellRefusal);
+  OpencodeClient client(*address, options_.workingDirectory, textOfRefusal);
   auto models = discoverModels(context.within(answerTime), client);
   if (models) {
     instance.models = std::move(*models);
@@ -108,7 +108,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (!address) return fail("OpenCode is unavailable");
   auto folder = runtime::executionWorkingDirectory(request);
   if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
-  OpencodeClient client(*address, folder, tellRefusal);
+  OpencodeClient client(*address, folder, textOfRefusal);
 
   for (const auto& earlier : turns_.earlier(request.segmentID, text::trimmed(request.resumeCursor))) {
     earlier->life.cancel();

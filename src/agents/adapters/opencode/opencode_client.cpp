@@ -40,6 +40,16 @@ json::Value valueOf(const std::vector<OpencodeRule>& rules) {
   return list;
 }
 
+struct EventLine {
+  std::string type;
+  json::Raw properties;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("properties", properties);
+  }
+};
+
 }  // namespace
 
 struct OpencodeClient::Call {
@@ -123,19 +133,21 @@ Result<> OpencodeClient::replyQuestion(const Context& context, std::string_view 
 Result<> OpencodeClient::events(const Context& context, const OpencodeListener& listener) const {
   auto open = [&](const http::ClientResponse& answer) -> Result<> {
     if (!answer.succeeded()) return fail(refused(answer.status, {}));
-    if (listener.opened) listener.opened();
+    if (listener.onOpen) listener.onOpen();
     return {};
   };
-  auto hear = [&](const http::ServerEvent& told) -> Result<> {
+  auto read = [&](const http::ServerEvent& event) -> Result<> {
     // Each line is an event, also when no empty line stands between them.
-    for (auto line : text::split(told.data, "\n")) {
-      auto event = json::decode<OpencodeEvent>(line);
-      if (event && !event->type.empty()) listener.heard(*event);
+    for (auto line : text::split(event.data, "\n")) {
+      auto event = json::decode<EventLine>(line);
+      if (event && !event->type.empty()) {
+        listener.onEvent({event->type, opencode::read<opencode::Properties>(event->properties)});
+      }
     }
     return {};
   };
   http::ClientRequest request{.url = url("/event"), .quietTime = listener.longestSilence};
-  TRY(http::fetch(context, request, open, http::eachEvent(hear)));
+  TRY(http::fetch(context, request, open, http::eachEvent(read)));
   return {};
 }
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "agents/adapters/opencode/opencode_records.h"
 #include "base/context.h"
-#include "base/json.h"
 
 namespace pelora::agents {
 
@@ -59,17 +59,12 @@ struct OpencodePrompt {
 
 struct OpencodeEvent {
   std::string type;
-  json::Raw properties;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("properties", properties);
-  }
+  opencode::Properties properties;
 };
 
 struct OpencodeListener {
-  std::function<void()> opened = {};  // from now on no event is missed
-  std::function<void(const OpencodeEvent& event)> heard;
+  std::function<void()> onOpen = {};  // from now on no event is missed
+  std::function<void(const OpencodeEvent& event)> onEvent;
   std::optional<Duration> longestSilence = {};  // then the stream fails with errors::timedOut
 };
 

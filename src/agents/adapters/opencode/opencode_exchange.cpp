@@ -2,7 +2,6 @@
 
 #include <atomic>
 
-#include "agents/adapters/opencode/opencode_records.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -12,43 +11,31 @@ namespace {
 constexpr Duration answerTime = 10s;
 constexpr Duration longestSilence = 30s;  // the server gives a sign every 10 s
 
-using Heard = std::function<void(const OpencodeEvent& event)>;
-
-struct StatusTold {
-  std::string sessionID;
-  opencode::Status status;
-
-  void members(auto&& json) {
-    json("sessionID", sessionID);
-    json("status", status);
-  }
-};
+using OnEvent = std::function<void(const OpencodeEvent& event)>;
 
 // What was asked while nobody listened.
-void catchUp(const Context& context, const OpencodeClient& client, const Heard& heard) {
+void catchUp(const Context& context, const OpencodeClient& client, const OnEvent& onEvent) {
   for (auto [path, type] : {std::pair("/permission", "permission.asked"), std::pair("/question", "question.asked")}) {
     auto page = client.get(context.within(answerTime), path);
     if (!page) continue;
-    for (auto& asked : json::decode<std::vector<json::Raw>>(*page).value_or(std::vector<json::Raw>())) {
-      heard({type, std::move(asked)});
+    for (const auto& request : opencode::read<std::vector<json::Raw>>({std::move(*page)})) {
+      onEvent({type, opencode::read<opencode::Properties>(request)});
     }
   }
 }
 
 // Until the context ends. Fails when the server doesn't answer any more.
-Result<> listen(const Context& context, const OpencodeClient& client, const std::function<void()>& opened,
-                const Heard& heard) {
+Result<> listen(const Context& context, const OpencodeClient& client, const std::function<void()>& onOpen,
+                const OnEvent& onEvent) {
   bool again = false;
   do {
     bool open = false;
-    OpencodeListener listener;
-    listener.opened = [&] {
+    OpencodeListener listener{.onEvent = onEvent, .longestSilence = longestSilence};
+    listener.onOpen = [&] {
       open = true;
-      opened();
-      if (std::exchange(again, true)) catchUp(context, client, heard);
+      onOpen();
+      if (std::exchange(again, true)) catchUp(context, client, onEvent);
     };
-    listener.heard = heard;
-    listener.longestSilence = longestSilence;
     auto ended = client.events(context, listener);
     if (open) continue;
     if (ended || isRefusal(ended.error())) return {};
@@ -60,33 +47,32 @@ Result<> listen(const Context& context, const OpencodeClient& client, const std:
 }  // namespace
 
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
-                                   const OpencodePrompt& prompt, const OpencodeWitness& witness) {
-  constexpr Duration openingTime = 1s, settlingTime = 1s;
+                                   const OpencodePrompt& prompt, const OnEvent& onEvent,
+                                   const std::function<void()>& onAnswer) {
+  constexpr Duration openingTime = 1s, lastEventsTime = 1s;
   auto asking = context.child();
   Context opened;
-  Waiter heard(context);
+  Waiter status(context);
   std::atomic<bool> isIdle = false;
-  auto hear = [&](const OpencodeEvent& event) {
-    witness.heard(event);
-    if (event.type != "session.status") return;
-    auto told = json::decode<StatusTold>(event.properties.text);
-    if (!told || told->sessionID != sessionID) return;
-    isIdle = told->status.type == "idle";
-    heard.wake();
+  auto read = [&](const OpencodeEvent& event) {
+    onEvent(event);
+    if (event.type != "session.status" || event.properties.sessionID != sessionID) return;
+    isIdle = event.properties.status.type == "idle";
+    status.wake();
   };
   Tasks listening(asking);
   TRY(listening.start("opencode events", [&](const Context& own) {
     auto ended = listen(
-        own, client, [&] { opened.cancel(); }, hear);
+        own, client, [&] { opened.cancel(); }, read);
     if (!ended) asking.cancel(ended.error());
   }));
   // What the agent asks before anybody listens is never heard. A server without events can still answer.
   (void)opened.awaitEnd(context.within(openingTime));
   auto reply = TRY(client.prompt(asking, sessionID, prompt));
-  if (witness.answered) witness.answered();
+  if (onAnswer) onAnswer();
   // The last events may come after the answer, and then that the session is idle.
-  auto settling = context.within(settlingTime);
-  while (!isIdle && !settling.ended()) (void)heard.waitAtMost(*settling.deadline() - Clock::now());
+  auto lastEvents = context.within(lastEventsTime);
+  while (!isIdle && !lastEvents.ended()) (void)status.waitAtMost(*lastEvents.deadline() - Clock::now());
   return reply;
 }
 

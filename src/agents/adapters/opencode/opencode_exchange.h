@@ -9,15 +9,13 @@
 
 namespace pelora::agents {
 
-struct OpencodeWitness {
-  std::function<void(const OpencodeEvent& event)> heard;  // what happens in all sessions of the folder, on one thread
-  std::function<void()> answered = {};                    // the turn is over, only its last events may still come
-};
-
 // Prompts the session and listens until the turn has ended, over as many connections as that takes. The answer is the
-// agent's last message, in JSON.
+// agent's last message, in JSON. `onEvent` gets what happens in all sessions of the folder, on one thread. After
+// `onAnswer` the turn is over, and only its last events may still come.
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
-                                   const OpencodePrompt& prompt, const OpencodeWitness& witness);
+                                   const OpencodePrompt& prompt,
+                                   const std::function<void(const OpencodeEvent& event)>& onEvent,
+                                   const std::function<void()>& onAnswer = {});
 
 // What a repository tells every agent, for the prompt's `system`. Servers that we start leave its files alone, since
 // the settings among them could run commands and send the user's keys elsewhere. Links that lead out of the repository

@@ -10,6 +10,12 @@
 // What OpenCode's server tells, as far as it matters here.
 namespace pelora::agents::opencode {
 
+// What stands there, or nothing where it has another form.
+template <class T>
+T read(const json::Raw& value) {
+  return json::decode<T>(value.text).value_or(T());
+}
+
 struct Tokens {
   std::int64_t input = 0, output = 0;
   struct Cache {

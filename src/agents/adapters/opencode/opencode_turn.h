@@ -1,17 +1,21 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
 
-#include "agents/adapters/opencode/opencode_events.h"
+#include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/provider_turn.h"
+#include "agents/adapters/stall_watch.h"
 #include "agents/adapters/turn_needs.h"
+#include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
 
-// One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
+// One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. What the server tells
+// becomes events, and what OpenCode asks waits here for the user's answer. Any thread may call.
 class OpencodeTurn : public ProviderTurn {
  public:
   OpencodeTurn(const Context& context, const runtime::ExecutionRequest& request, OpencodeClient client,
@@ -28,16 +32,65 @@ class OpencodeTurn : public ProviderTurn {
   Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) override;
 
  private:
+  using Properties = opencode::Properties;
+
+  // Something that OpenCode waits for.
+  struct Asked {
+    std::string requestID;  // as its server calls it
+    std::string sessionID;  // a sub-agent asks in a session of its own
+    std::string action = {};
+    runtime::AskedCall call = {};
+    std::string command = {};  // that needs the permission, with its call; a command may need several
+    std::vector<runtime::QuestionEvent> questions = {};  // as OpenCode knows them; the user gets one after the other
+    std::vector<std::string> answers = {};
+  };
+  struct Usage {
+    std::int64_t input = 0, output = 0, cached = 0, costMicros = 0;
+    bool operator==(const Usage&) const = default;
+  };
+
+  static constexpr Duration answerTime = 10s;  // of the server, for everything but a prompt
+
   bool isOver() const { return over.ended() || life.ended(); }
-  bool settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const;
-  bool isAllowed(const OpencodeAsked& asked) const;
-  Result<OpencodeAsked> takeAsked(const std::string& id, Interaction kind);
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
 
+  // How the turn ended: with the answer to its prompt, or without one.
+  void finish(std::string_view reply);
+  void finishFailed(const Error& error);
+
+  // Something that happened on the server, perhaps in a session that is none of ours.
+  void translate(const OpencodeEvent& event);
+  void dispatch(const OpencodeEvent& event);
+  void onError(const Properties& event);
+  void onStatus(const Properties& event);
+  void onRetry(const opencode::Status& status);
+  void onMessage(const Properties& event);
+  void onPart(const Properties& event);
+  void emitTool(const opencode::Part& part);
+  void emitUsage(const opencode::Info& message);
+  void emitStatus(std::string_view status);
+  void emitProgress(std::string_view summary);
+
+  void onPermission(const Properties& event);
+  void onQuestion(const Properties& event);
+  void onReplied(const Properties& event);
+  bool isDecided(const Asked& asked, runtime::ApprovalEvent& approval) const;
+  void askNext(Asked asked);
+  void emitQuestion(std::string_view kind, runtime::QuestionEvent question);
+  Result<Asked> takeAsked(const std::string& id, Interaction kind);
+
   const OpencodeClient client_;
   StallWatch watch_;
-  OpencodeEvents translation_;
+  WaitingRequests<Asked> waiting_;
+
+  // For the thread that listens.
+  OpencodeTranscript transcript_{sessionID};
+  std::set<std::string> startedTools_;
+  std::map<std::string, Usage> usage_;  // by message
+  std::string status_;
+  Time firstFailed_;               // since when its provider fails to answer the model's last request
+  std::optional<Error> hopeless_;  // why the turn can't come to an end any more
 
   mutable std::mutex mutex_;
   std::set<std::string> allowedCommands_;  // by the user, once
@@ -45,5 +98,8 @@ class OpencodeTurn : public ProviderTurn {
 
 // A failure of the client, as it is told to the user.
 Error opencodeError(const Error& error);
+
+// Why the server, or the provider of its model, refuses to work with this HTTP status, as it is told to the user.
+std::string opencodeRefusal(int status, std::string_view otherwise);
 
 }  // namespace pelora::agents

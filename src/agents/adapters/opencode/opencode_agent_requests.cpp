@@ -1,0 +1,136 @@
+// What OpenCode asks the user in a turn, and the answers.
+#include "agents/adapters/opencode/opencode_asked.h"
+#include "agents/adapters/opencode/opencode_turn.h"
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+runtime::QuestionEvent shown(const opencode::Question& question, std::string id) {
+  runtime::QuestionEvent event{.requestID = std::move(id)};
+  event.prompt = sanitizeText(firstNonBlank({question.question, question.prompt}), eventTextLimit);
+  if (event.prompt.empty()) event.prompt = "OpenCode needs more information";
+  for (std::size_t i = 0; i < question.options.size(); ++i) {
+    auto label = sanitizeText(question.options[i].label, eventTextLimit);
+    if (!label.empty()) event.options.push_back({fmt::format("option-{}", i + 1), question.options[i].label});
+  }
+  return event;
+}
+
+}  // namespace
+
+void OpencodeTurn::onPermission(const Properties& event) {
+  if (event.id.empty()) return;
+  runtime::ApprovalEvent approval{
+      .requestID = event.id,
+      .action = sanitizeText(firstNonBlank({event.permission, event.type, "unknown"}), eventTextLimit),
+      .reason = "OpenCode requested permission to continue",
+      .command = runtime::sanitizeApprovalCommand(askedCommand(event)),
+      .workingDirectory = runtime::approvalWorkingDirectory(request.workingDirectory),
+      .call = askedCall(event)};
+  Asked asked{event.id, event.sessionID, approval.action, approval.call};
+  auto command = opencode::read<opencode::ToolInput>(event.metadata).command;
+  if (!command.empty() && !event.tool.text.empty()) asked.command = event.tool.text + command;
+  if (isDecided(asked, approval) || waiting_.add(event.id, Interaction::approval, std::move(asked))) return;
+  events.emit("approval.requested", {.approval = std::move(approval)});
+}
+
+void OpencodeTurn::onQuestion(const Properties& event) {
+  if (event.id.empty()) return;
+  Asked asked{event.id, event.sessionID};
+  for (const auto& question : askedQuestions(event)) {
+    auto number = asked.questions.size() + 1;
+    asked.questions.push_back(shown(question, number == 1 ? event.id : fmt::format("{}-{}", event.id, number)));
+  }
+  askNext(std::move(asked));
+}
+
+// Puts the first question to the user that has no answer yet.
+void OpencodeTurn::askNext(Asked asked) {
+  auto question = asked.questions[asked.answers.size()];
+  if (waiting_.add(question.requestID, Interaction::question, std::move(asked))) return;
+  emitQuestion("question.requested", std::move(question));
+}
+
+// Somebody else has answered, or the answer to another request was meant for this one, too.
+void OpencodeTurn::onReplied(const Properties& event) {
+  if (auto asked = waiting_.take(event.requestID, Interaction::approval)) {
+    runtime::ApprovalEvent approval{.requestID = event.requestID, .action = asked->action};
+    approval.decision = event.reply == "reject" ? "deny" : "allow";
+    approval.scope = event.reply == "always" ? "session" : "once";
+    events.emit("approval.resolved", {.approval = std::move(approval)});
+  }
+  if (auto asked = waiting_.take(event.requestID, Interaction::question)) {
+    emitQuestion("question.resolved", std::move(asked->questions.front()));
+  }
+}
+
+void OpencodeTurn::emitQuestion(std::string_view kind, runtime::QuestionEvent question) {
+  for (auto& option : question.options) option.label = sanitizeText(option.label, eventTextLimit);
+  question.answer = sanitizeText(question.answer, eventTextLimit);
+  events.emit(std::string(kind), {.question = std::move(question)});
+}
+
+// Whether it needs no word of the user's. Else the approval is ready to be shown.
+bool OpencodeTurn::isDecided(const Asked& asked, runtime::ApprovalEvent& approval) const {
+  auto decision = approvals_->decide(request, approval);
+  if (decision.verdict == "ask") {
+    // OpenCode asks for the folders that a command uses, and then for the command itself. Both show all of it.
+    std::lock_guard lock(mutex_);
+    if (!allowedCommands_.contains(asked.command)) return false;
+    decision = {.verdict = "allow"};
+  }
+  auto [response, reason] = decision.allowed() ? std::pair("once", "") : std::pair("reject", decision.reason.c_str());
+  return client_.replyPermission(life.within(answerTime), asked.sessionID, asked.requestID, response, reason)
+      .has_value();
+}
+
+Result<OpencodeTurn::Asked> OpencodeTurn::takeAsked(const std::string& id, Interaction kind) {
+  auto asked = isOver() ? std::nullopt : waiting_.take(id, kind);
+  if (!asked) return fail("OpenCode request is not pending for this session");
+  return std::move(*asked);
+}
+
+Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) {
+  auto allows = resolution.allows();
+  if (!allows) return fail("OpenCode approval decision is unsupported");
+  auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
+  if (*allows && !asked.command.empty()) {
+    std::lock_guard lock(mutex_);
+    allowedCommands_.insert(asked.command);
+  }
+  auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
+  auto sent = client_.replyPermission(context.within(answerTime), asked.sessionID, asked.requestID, response, reason);
+  if (!sent) {
+    waiting_.add(resolution.requestID, Interaction::approval, std::move(asked));
+    return fail(opencodeError(sent.error()));
+  }
+  approvals_->remember(request, asked.call, resolution);
+  events.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
+                                                                       .action = asked.action,
+                                                                       .decision = resolution.decision,
+                                                                       .scope = resolution.scope}});
+  return {};
+}
+
+Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
+  if (text::isBlank(resolution.answer)) return fail("OpenCode question answer is required");
+  auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
+  auto question = asked.questions[asked.answers.size()];
+  question.answer = wordsOf(resolution.answer, question.options);
+  asked.answers.push_back(question.answer);
+  bool last = asked.answers.size() == asked.questions.size();
+  auto sent = last ? client_.replyQuestion(context.within(answerTime), asked.requestID, asked.answers) : Result<>();
+  if (!sent) {
+    asked.answers.pop_back();
+    waiting_.add(resolution.requestID, Interaction::question, std::move(asked));
+    return fail(opencodeError(sent.error()));
+  }
+  emitQuestion("question.resolved", std::move(question));
+  if (!last) askNext(std::move(asked));
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,195 @@
+// What OpenCode tells about a turn, as events.
+#include <algorithm>
+
+#include "agents/adapters/opencode/opencode_rules.h"
+#include "agents/adapters/opencode/opencode_turn.h"
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+using namespace opencode;
+
+// OpenCode goes on for ever, with pauses that double each time.
+constexpr Duration longestFailure = 5min;
+
+// None for the end, which is told after the answer.
+std::string_view statusOf(std::string_view word) {
+  constexpr std::pair<std::string_view, std::string_view> words[] = {{"busy", "running"},
+                                                                     {"retry", "running"},
+                                                                     {"running", "running"},
+                                                                     {"pending", "waiting"},
+                                                                     {"waiting", "waiting"}};
+  auto name = text::lower(text::trim(word));
+  for (const auto& [theirs, ours] : words) {
+    if (name == theirs) return ours;
+  }
+  return {};
+}
+
+// OpenCode puts its server's name in front of a tool's: "pelora-SEGMENT_search", perhaps with other characters for some
+// of the segment's.
+std::string ownNameOf(const std::string& tool, const runtime::ExecutionRequest& request) {
+  auto server = opencodeToolServer(request.segmentID) + "_";
+  bool isOurs = tool.starts_with(opencodeToolServer("")) && tool.size() > server.size();
+  return isOurs ? tool.substr(server.size()) : tool;
+}
+
+Error errorOf(const Trouble& trouble) {
+  auto status = trouble.name == "ProviderAuthError" ? 401 : read<TroubleData>(trouble.data).statusCode;
+  return Error(opencodeRefusal(status, "OpenCode provider reported an error"));
+}
+
+}  // namespace
+
+void OpencodeTurn::translate(const OpencodeEvent& event) {
+  dispatch(event);
+  watch_.setBusy(transcript_.isBusy() || !waiting_.empty());
+}
+
+void OpencodeTurn::dispatch(const OpencodeEvent& event) {
+  struct Kind {
+    std::string_view type;
+    void (OpencodeTurn::*handler)(const Properties& event);
+    bool ofSubagents = false;  // they work by themselves, but only the user can answer them
+  };
+  static constexpr Kind kinds[] = {
+      {"session.error", &OpencodeTurn::onError},
+      {"session.status", &OpencodeTurn::onStatus},
+      {"message.updated", &OpencodeTurn::onMessage},
+      {"message.part.delta", &OpencodeTurn::onPart},
+      {"message.part.updated", &OpencodeTurn::onPart},
+      {"permission.asked", &OpencodeTurn::onPermission, true},
+      {"permission.updated", &OpencodeTurn::onPermission, true},
+      {"permission.replied", &OpencodeTurn::onReplied, true},
+      {"question.asked", &OpencodeTurn::onQuestion, true},
+      {"question.replied", &OpencodeTurn::onReplied, true},
+      {"question.rejected", &OpencodeTurn::onReplied, true},
+  };
+  auto speaker = transcript_.add(event);
+  bool isAgent = speaker == OpencodeTranscript::Speaker::agent;
+  bool isSubagent = speaker == OpencodeTranscript::Speaker::subagent;
+  if (isAgent || isSubagent) watch_.progress();
+  if (auto why = transcript_.hopeless(); !why.empty()) {
+    hopeless_ = Error(why, opencodeRefused);
+    return;
+  }
+  const auto& status = event.properties.status;
+  if (isSubagent && status.type == "retry") return onRetry(status);  // the agent waits for it
+  auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
+  if (kind == std::end(kinds)) return;
+  if (isAgent || (kind->ofSubagents && isSubagent)) (this->*kind->handler)(event.properties);
+}
+
+void OpencodeTurn::finish(std::string_view reply) {
+  auto last = read<Reply>({std::string(reply)});
+  const auto& error = last.info.error;
+  if (error && error->isAbort()) return events.emitOutcome("cancelled");
+  if (error && !error->name.empty()) return finishFailed(errorOf(*error));
+
+  auto answer = request.isStructured() ? textOf(last) : transcript_.wholeAnswer(last);
+  events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
+  emitUsage(last.info);
+  auto why = whyBrokenOff(last.info.finish);
+  why.empty() ? events.emitOutcome("completed") : finishFailed(Error(std::string(why)));
+}
+
+void OpencodeTurn::finishFailed(const Error& error) {
+  // The server tells of it twice: as an event, and in its answer to the prompt.
+  if (status_ != "failed" || hopeless_) {
+    events.emit("error", {.message = sanitizeText(error.text(), eventTextLimit), .code = "opencode"});
+  }
+  events.emitOutcome("failed");
+}
+
+void OpencodeTurn::onError(const Properties& event) {
+  if (event.error.isAbort()) {
+    status_ = "cancelled";  // the answer to the prompt tells it
+    return;
+  }
+  events.emit("error", {.message = errorOf(event.error).text(), .code = "opencode"});
+  emitStatus("failed");
+}
+
+void OpencodeTurn::onStatus(const Properties& event) {
+  if (event.status.type == "retry") onRetry(event.status);
+  emitStatus(statusOf(event.status.type));
+}
+
+void OpencodeTurn::onRetry(const Status& status) {
+  auto now = Time::now();
+  if (status.attempt == 1 || !firstFailed_) firstFailed_ = now;
+  if (std::max(now, Time::at(status.next / 1000)) - firstFailed_ > longestFailure) {
+    hopeless_ = Error("The model provider doesn't answer: " + status.message, errors::timedOut);
+  } else {
+    emitProgress("The model provider can't answer now; OpenCode tries again");
+  }
+}
+
+void OpencodeTurn::onMessage(const Properties& event) { emitUsage(event.info); }
+
+void OpencodeTurn::onPart(const Properties& event) {
+  const auto& part = event.part;
+  auto added = transcript_.answerIn(event);
+  if (!added.empty()) events.emitDelta(added);
+  if (part.type == "step-start") emitProgress("OpenCode started a new step");
+  if (part.type == "step-finish") emitProgress("OpenCode completed a step");
+  if (part.type == "tool" && !part.id.empty() && !part.tool.empty()) emitTool(part);
+}
+
+void OpencodeTurn::emitTool(const Part& part) {
+  const auto& state = part.state;
+  runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(ownNameOf(part.tool, request), eventTextLimit)};
+  if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
+    tool.command = runtime::sanitizeToolDetail(read<opencode::ToolInput>(state.input).command);
+    tool.workingDirectory = runtime::approvalWorkingDirectory(request.workingDirectory);
+  }
+  if (state.status == "running") {
+    // Each line that a command prints comes as one more update.
+    if (!startedTools_.insert(part.id).second) return;
+    tool.summary = "Tool started";
+    events.emit("tool.started", {.tool = std::move(tool)});
+  } else if (state.status == "completed") {
+    tool.result = runtime::sanitizeToolDetail(text::isBlank(state.output) ? "completed" : state.output);
+    events.emit("tool.completed", {.tool = std::move(tool)});
+  } else if (state.status == "error" || state.status == "failed") {
+    tool.result = "failed";
+    events.emit("tool.failed", {.tool = std::move(tool)});
+  }
+}
+
+// Each message counts for itself, and the turn is all of them.
+void OpencodeTurn::emitUsage(const Info& message) {
+  const auto& [input, output, cache] = message.tokens;
+  if (input == 0 && output == 0 && cache.read == 0 && message.cost == 0) return;
+  Usage usage{input, output, cache.read, std::int64_t(std::clamp(message.cost, 0.0, 1e6) * 1e6)};
+  if (std::exchange(usage_[message.id], usage) == usage) return;
+  runtime::UsageEvent sum{.currency = "USD"};
+  for (const auto& [id, part] : usage_) {
+    sum.inputTokens += part.input;
+    sum.outputTokens += part.output;
+    sum.cachedTokens += part.cached;
+    sum.costMicros += part.costMicros;
+  }
+  events.emit("usage.updated", {.usage = std::move(sum)});
+}
+
+void OpencodeTurn::emitStatus(std::string_view status) {
+  if (status.empty() || status == status_) return;
+  status_ = status;
+  events.emit("status.changed", {.status = status_});
+}
+
+void OpencodeTurn::emitProgress(std::string_view summary) {
+  events.emit("progress.updated", {.summary = std::string(summary)});
+}
+
+std::string opencodeRefusal(int status, std::string_view otherwise) {
+  if (status == 401 || status == 403) return "OpenCode authentication is required";
+  if (status == 429) return "OpenCode is temporarily rate limited";
+  return std::string(otherwise);
+}
+
+}  // namespace pelora::agents

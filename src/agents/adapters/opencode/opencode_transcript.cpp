@@ -1,0 +1,99 @@
+#include "agents/adapters/opencode/opencode_transcript.h"
+
+#include <algorithm>
+
+#include "agents/adapters/agent_text_cleaner.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// What parts a new message from a text before it.
+std::string_view emptyLineAfter(std::string_view text) {
+  if (text.empty() || text.ends_with("\n\n")) return {};
+  return text.ends_with('\n') ? "\n" : "\n\n";
+}
+
+}  // namespace
+
+OpencodeTranscript::Speaker OpencodeTranscript::add(const OpencodeEvent& event) {
+  const auto& properties = event.properties;
+  auto named = [this](const std::string& session) {
+    if (session.empty()) return Speaker::unnamed;
+    if (session == sessionID_) return Speaker::agent;
+    return subagents_.contains(session) ? Speaker::subagent : Speaker::other;
+  };
+  auto isOurs = [](Speaker speaker) { return speaker == Speaker::agent || speaker == Speaker::subagent; };
+  if (properties.info.mode == "compaction" && !properties.info.id.empty()) notes_.insert(properties.info.id);
+  if (properties.part.type == "reasoning" && !properties.part.id.empty()) notes_.insert(properties.part.id);
+  auto session = firstNonBlank({properties.sessionID, properties.part.sessionID, properties.info.sessionID});
+  if (event.type == "session.created" && isOurs(named(properties.info.parentID))) subagents_.insert(session);
+  auto speaker = named(session);
+  const auto& helper = properties.part.state.metadata.sessionID;
+  if (isOurs(speaker) && !helper.empty()) subagents_.insert(helper);
+  if (isOurs(speaker)) follow(properties);
+  return speaker;
+}
+
+void OpencodeTranscript::follow(const opencode::Properties& event) {
+  const auto& [name, data] = event.error;
+  if (!name.empty() && !event.error.isAbort()) {
+    ++refusals_;
+    refusal_ = firstNonBlank({opencode::read<opencode::TroubleData>(data).message, name});
+  }
+  const auto& part = event.part;
+  bool isTool = part.type == "tool", runs = isTool && part.state.status == "running" && part.tool != "task";
+  runs ? void(tools_.insert(part.id)) : void(tools_.erase(part.id));
+  if (isTool || !textIn(event).empty()) refusals_ = 0;
+}
+
+std::string OpencodeTranscript::hopeless() const {
+  constexpr int most = 3;  // after the first ones it makes room in the conversation, which may help
+  return refusals_ < most ? "" : "The model provider refuses this conversation: " + refusal_;
+}
+
+std::string_view OpencodeTranscript::textIn(const opencode::Properties& event) const {
+  bool isText = event.field == "text" || !event.part.type.empty();
+  const std::string* origins[] = {&event.messageID, &event.partID, &event.part.messageID, &event.part.id};
+  bool isNote = std::any_of(std::begin(origins), std::end(origins), [this](auto* id) { return notes_.contains(*id); });
+  return isText && !isNote ? event.delta : std::string_view();
+}
+
+std::string OpencodeTranscript::answerIn(const opencode::Properties& event) {
+  auto text = textIn(event);
+  if (text.empty()) return {};
+  const auto& messageID = event.part.type.empty() ? event.messageID : event.part.messageID;
+  std::string added;
+  if (messageID != messageID_) {
+    earlier_ += std::exchange(message_, {});
+    messageID_ = messageID;
+    added = emptyLineAfter(earlier_);
+    earlier_ += added;
+  }
+  message_ += text;
+  return added.append(text);
+}
+
+std::string OpencodeTranscript::wholeAnswer(const opencode::Reply& last) const {
+  bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
+  auto answer = isOther ? earlier_ + message_ : earlier_;
+  auto text = textOf(last);
+  if (!text.empty()) answer += emptyLineAfter(answer);
+  return answer + text;
+}
+
+std::string textOf(const opencode::Reply& reply) {
+  std::string text;
+  for (const auto& part : reply.parts) {
+    if (part.type == "text") text += part.text;
+  }
+  return text;
+}
+
+std::string_view whyBrokenOff(std::string_view finish) {
+  if (finish == "length") return "The answer broke off at the model's length limit";
+  return finish == "unknown" ? "The answer broke off when the model's connection broke" : "";
+}
+
+}  // namespace pelora::agents

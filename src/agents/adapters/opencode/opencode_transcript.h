@@ -1,0 +1,55 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "agents/adapters/opencode/opencode_client.h"
+
+namespace pelora::agents {
+
+// Follows one turn among all that OpenCode's server tells: who speaks, what the agent answers, how it gets on. Each
+// event has to be added, in order and on one thread.
+class OpencodeTranscript {
+ public:
+  explicit OpencodeTranscript(std::string sessionID) : sessionID_(std::move(sessionID)) {}
+
+  enum class Speaker { agent, subagent, other, unnamed };  // sub-agents have sessions of their own
+  Speaker add(const OpencodeEvent& event);
+
+  // The piece of an answer in an event. The agent's thoughts and the summaries that it writes for itself are none.
+  std::string_view textIn(const opencode::Properties& event) const;
+
+  // The same for the agent's own answer, as it goes on: with an empty line before another message.
+  std::string answerIn(const opencode::Properties& event);
+
+  // The whole answer, with the turn's last message.
+  std::string wholeAnswer(const opencode::Reply& last) const;
+
+  // Whether a tool is at work, which may take long without a word. A sub-agent isn't one: it can stall itself.
+  bool isBusy() const { return !tools_.empty(); }
+
+  // Why the turn can't come to an end: the model's provider refuses each request, and OpenCode never gives up. Empty as
+  // long as the agent gets on.
+  std::string hopeless() const;
+
+ private:
+  void follow(const opencode::Properties& event);
+
+  const std::string sessionID_;
+  std::set<std::string> subagents_;  // their sessions
+  std::set<std::string> notes_;      // messages and parts that the agent writes for itself
+  std::set<std::string> tools_;      // that run
+  int refusals_ = 0;                 // since the agent has last got on
+  std::string refusal_;              // the last one
+  std::string messageID_, message_;  // the message that is being written
+  std::string earlier_;              // the answer before it
+};
+
+// The text of the agent's last message.
+std::string textOf(const opencode::Reply& reply);
+
+// Why a message that finished so has no end, which OpenCode takes for no error; empty when it is whole.
+std::string_view whyBrokenOff(std::string_view finish);
+
+}  // namespace pelora::agents
