@@ -15,7 +15,7 @@ constexpr Duration longestWrite = 20s;
 }  // namespace
 
 AgentProcess::AgentProcess(std::string name)
-    : name_(std::move(name)), values_([this](std::string_view value) { return listener_.heard(value); }) {}
+    : name_(std::move(name)), values_([this](std::string_view value) { return listener_.onValue(value); }) {}
 
 Result<std::unique_ptr<AgentProcess>> AgentProcess::start(Command command, std::string name, Log log) {
   std::unique_ptr<AgentProcess> process(new AgentProcess(std::move(name)));
@@ -41,11 +41,11 @@ void AgentProcess::listen(Listener listener) {
 }
 
 void AgentProcess::read(std::string_view bytes) {
-  if (heardAll_ || (ended() && !bytes.empty())) return;
+  if (readAll_ || (ended() && !bytes.empty())) return;
   if (!bytes.empty() && values_.feed(bytes)) return;
-  heardAll_ = true;
+  readAll_ = true;
   close();
-  if (listener_.ended) listener_.ended();
+  if (listener_.onEnd) listener_.onEnd();
 }
 
 Result<> AgentProcess::write(std::string_view message) {

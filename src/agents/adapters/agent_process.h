@@ -25,9 +25,9 @@ class AgentProcess {
   // write and ask, but never wait for an answer.
   struct Listener {
     // One value that the program wrote. An error means that it can't be understood, and ends the program.
-    std::function<Result<>(std::string_view value)> heard;
-    // The program has ended, and nothing more will be heard. Not called when its owner destroys it.
-    std::function<void()> ended;
+    std::function<Result<>(std::string_view value)> onValue;
+    // The program has ended, and nothing more will come. Not called when its owner destroys it.
+    std::function<void()> onEnd;
   };
 
   // `name` stands in errors: "Cursor has ended". `log` gets what the program writes to its error output.
@@ -46,7 +46,7 @@ class AgentProcess {
   // The same, and waits.
   Result<std::string> ask(const Context& context, const std::string& id, std::string_view message);
 
-  // For the Listener: what it heard was the answer to `id`, which perhaps nobody waits for any more.
+  // For the Listener: the value was the answer to `id`, which perhaps nobody waits for any more.
   void answer(const std::string& id, Result<std::string> answer);
 
   bool ended() const;
@@ -68,7 +68,7 @@ class AgentProcess {
   Listener listener_;
   const Context listening_;  // ends when there is a listener
   json::Values values_;
-  bool heardAll_ = false;
+  bool readAll_ = false;
 
   mutable std::mutex mutex_;
   std::map<std::string, Answered> asked_;

@@ -31,11 +31,11 @@ Result<std::unique_ptr<JSONRPCProcess>> JSONRPCProcess::start(Command command, s
 }
 
 void JSONRPCProcess::listen(Listener listener) {
-  auto heard = [this, heard = std::move(listener.heard)](std::string_view value) -> Result<> {
+  auto onValue = [this, onMessage = std::move(listener.onMessage)](std::string_view value) -> Result<> {
     auto message = TRY(json::decode<Message>(value));
     if (message.id.text == "null") message.id.text.clear();
     if (!message.method.empty() || message.id.text.empty()) {
-      heard({std::move(message.id), std::move(message.method), std::move(message.params)});
+      onMessage({std::move(message.id), std::move(message.method), std::move(message.params)});
     } else if (message.error) {
       const auto& [code, reason] = *message.error;
       process_->answer(message.id.text,
@@ -45,7 +45,7 @@ void JSONRPCProcess::listen(Listener listener) {
     }
     return {};
   };
-  process_->listen({std::move(heard), std::move(listener.ended)});
+  process_->listen({std::move(onValue), std::move(listener.onEnd)});
 }
 
 Failure JSONRPCProcess::endHanging() {

@@ -35,8 +35,8 @@ class JSONRPCProcess {
   using Replied = std::function<void(const Result<std::string>& result)>;  // as JSON; for decoded()
 
   struct Listener {
-    std::function<void(const RPCMessage& message)> heard;
-    std::function<void()> ended;
+    std::function<void(const RPCMessage& message)> onMessage;
+    std::function<void()> onEnd;
   };
 
   // `agent` is the name that errors show: "Cursor".
@@ -54,7 +54,7 @@ class JSONRPCProcess {
     return decoded<Reply>(result);
   }
 
-  // Doesn't wait: `replied` is called on the thread that reads, before anything that the agent wrote later is heard.
+  // Doesn't wait: `replied` is called on the thread that reads, before anything that the agent writes later.
   template <class Params>
   void callThen(std::string_view method, const Params& params, Replied replied) {
     auto id = newID();

@@ -32,6 +32,14 @@ class ProviderTurn : public runtime::RunningTurn {
   }
 
  protected:
+  // Tells what the user has decided about an action.
+  void emitDecision(const std::string& action, const runtime::ApprovalResolution& resolution) {
+    const auto& [requestID, decision, scope] = resolution;
+    events.emit("approval.resolved",
+                {.approval = runtime::ApprovalEvent{
+                     .requestID = requestID, .action = action, .decision = decision, .scope = scope}});
+  }
+
   const std::shared_ptr<Approvals> approvals_;
 };
 

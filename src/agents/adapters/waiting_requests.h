@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/context.h"
 #include "runtime/protocol/runtime_event.h"
 
 namespace pelora::agents {
@@ -19,6 +20,9 @@ enum class Interaction { approval, question };
 template <class Request>
 class WaitingRequests {
  public:
+  // Nothing waits any more when the turn is over. `notPending` tells whoever answers it all the same.
+  WaitingRequests(const Context& over, std::string notPending) : over_(over), notPending_(std::move(notPending)) {}
+
   // When one of that id waits already, it stays, and its kind is returned.
   std::optional<Interaction> add(const std::string& id, Interaction kind, Request request) {
     std::lock_guard lock(mutex_);
@@ -28,17 +32,27 @@ class WaitingRequests {
   }
 
   // The same under another id where `id` is taken: with `distinction` behind it. Returns the id.
-  std::string keep(std::string id, std::string_view distinction, Interaction kind, const Request& request) {
+  std::string addApart(std::string id, std::string_view distinction, Interaction kind, const Request& request) {
     while (add(id, kind, request)) id.append("-").append(distinction);
     return id;
   }
 
-  // For the one who answers it. When that fails, it can be added again.
-  std::optional<Request> take(const std::string& id, Interaction kind) {
+  // For the one who answers it.
+  Result<Request> take(const std::string& id, Interaction kind) {
     std::lock_guard lock(mutex_);
     auto found = requests_.find(id);
-    if (found == requests_.end() || found->second.first != kind) return {};
+    if (over_.ended() || found == requests_.end() || found->second.first != kind) return fail("{}", notPending_);
     return std::move(requests_.extract(found).mapped().second);
+  }
+
+  // The same for an answer that may not reach the agent: when `answer` fails, it can be given again.
+  template <class Answer>
+  Result<Request> resolve(const std::string& id, Interaction kind, Answer answer) {
+    auto request = TRY(take(id, kind));
+    Result<> answered = answer(std::as_const(request));
+    if (answered) return request;
+    add(id, kind, std::move(request));
+    return fail(answered.error());
   }
 
   bool empty() const {
@@ -55,6 +69,8 @@ class WaitingRequests {
   }
 
  private:
+  const Context over_;
+  const std::string notPending_;
   mutable std::mutex mutex_;
   std::map<std::string, std::pair<Interaction, Request>> requests_;
 };

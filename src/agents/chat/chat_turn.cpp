@@ -127,7 +127,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
   if (key && ending.result != "cancelled") {
     AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
                                    std::string(latestCLIChatUserMessage(order_.request.messages))};
-    ground_.sessions.settle(*key, std::move(session), ending.result == "success",
+    ground_.sessions.record(*key, std::move(session), ending.result == "success",
                             listener.hasSpoken() && !ending.isNoAnswer);
   }
   return ending;

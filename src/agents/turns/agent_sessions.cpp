@@ -43,7 +43,7 @@ std::optional<std::string> AgentSessions::find(const Key& key, const std::vector
   return session.id;
 }
 
-void AgentSessions::settle(const Key& key, Session session, bool succeeded, bool spoke) {
+void AgentSessions::record(const Key& key, Session session, bool succeeded, bool spoke) {
   if (session.id.empty()) return;
   session.usedAt = Time::now();
   std::unique_lock lock(mutex_);

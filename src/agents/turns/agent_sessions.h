@@ -23,7 +23,7 @@ class AgentSessions {
   struct Session {
     std::string id;         // as the program knows it
     std::string lastHeard;  // what the user said last in it
-    Time usedAt = {};       // set by settle()
+    Time usedAt = {};       // set by record()
   };
 
   AgentSessions() = default;
@@ -38,7 +38,7 @@ class AgentSessions {
 
   // After a turn that nobody broke off. Next time the agent goes on with the session if the turn succeeded. One in
   // which it said nothing may have failed because the program has forgotten the session.
-  void settle(const Key& key, Session session, bool succeeded, bool spoke);
+  void record(const Key& key, Session session, bool succeeded, bool spoke);
 
  private:
   void save();

@@ -64,16 +64,16 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
 // `isForgotten` tells that the program hasn't begun, since it doesn't know the session any more.
 Result<> ProgramTurn::takeTurn(const Context& context, const TurnTask& task, const ProgramCall& call,
                                const std::optional<AgentSessions::Key>& key, bool& isForgotten) {
-  auto settle = [&](const AgentListener& listener, bool remembers) {
+  auto record = [&](const AgentListener& listener, bool remembers) {
     auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
-    if (key) sessions_.settle(*key, {session, ""}, remembers, false);
+    if (key) sessions_.record(*key, {session, ""}, remembers, false);
   };
   const AgentListener* spoken = nullptr;  // as soon as the agent speaks: the bridge may be killed
   std::string complaints;                 // about the session, perhaps
   AgentListener::Audience audience{
       .text =
           [&](std::string_view text) {
-            if (spoken && !spoken->session().empty()) settle(*std::exchange(spoken, nullptr), true);
+            if (spoken && !spoken->session().empty()) record(*std::exchange(spoken, nullptr), true);
             task.output(text);
           },
       .progress = [&](std::string_view what) { recordProgress(*task.generation, std::string(what)); },
@@ -87,7 +87,7 @@ Result<> ProgramTurn::takeTurn(const Context& context, const TurnTask& task, con
   // complains about but doesn't name.
   bool isNamed = !listener.session().empty();
   bool remembers = done || (isNamed && (call.turn.resume || listener.hasSpoken()));
-  if (remembers || !context.ended()) settle(listener, remembers);
+  if (remembers || !context.ended()) record(listener, remembers);
   isForgotten = call.turn.resume && !remembers && !context.ended();
   if (!isForgotten && !complaints.empty()) task.output(complaints);
   return listener.outcome(done);

@@ -158,11 +158,11 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
 
   auto turn = std::make_shared<ClaudeTurn>(context, *helper_, request, options_.approvals);
   turn->events.emit("status.changed", {.status = "running"});
-  auto heard = [turn](const ClaudeEvent& event) {
-    turn->hear(event);
+  auto onEvent = [turn](const ClaudeEvent& event) {
+    turn->onEvent(event);
     if (turn->events.isEndless()) turn->life.cancel();
   };
-  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, message, heard)));
+  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, message, onEvent)));
   if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
   turn->sessionID = sessionID;
   Result<> begun = fail("Claude resumed an unexpected session");

@@ -88,35 +88,35 @@ Result<std::unique_ptr<ClaudeHelper>> ClaudeHelper::start(const Command& command
   helper->environment_ = command.environment.value_or(Environment::ofThisProcess());
   helper->process_ = TRY(AgentProcess::start(command, "managed Claude helper", std::move(log)));
   auto* self = helper.get();
-  self->process_->listen({[self](std::string_view line) { return self->hear(line); }, [self] { self->failTurns(); }});
+  self->process_->listen({[self](std::string_view line) { return self->onLine(line); }, [self] { self->failTurns(); }});
   return helper;
 }
 
-Result<> ClaudeHelper::hear(std::string_view text) {
+Result<> ClaudeHelper::onLine(std::string_view text) {
   auto line = TRY(json::decode<Line>(text));
   line.event.sessionID = line.sessionID;
-  if (line.type == "event") hearEvent(line.turn, line.event);
+  if (line.type == "event") dispatch(line.turn, line.event);
   if (line.type == "response") process_->answer(line.id, resultOf(line));
   return {};
 }
 
-void ClaudeHelper::hearEvent(const std::string& turn, const ClaudeEvent& event) {
-  std::shared_ptr<const Heard> heard;
+void ClaudeHelper::dispatch(const std::string& turn, const ClaudeEvent& event) {
+  std::shared_ptr<const OnEvent> onEvent;
   {
     std::lock_guard lock(mutex_);
     auto found = turns_.find(turn);
     if (found == turns_.end()) return;
-    heard = found->second;
+    onEvent = found->second;
     if (event.isLast()) turns_.erase(found);
   }
-  (*heard)(event);
+  (*onEvent)(event);
 }
 
 void ClaudeHelper::failTurns() {
   std::unique_lock lock(mutex_);
   auto turns = std::exchange(turns_, {});
   lock.unlock();
-  for (const auto& [turn, heard] : turns) (*heard)({.type = "error"});
+  for (const auto& [turn, onEvent] : turns) (*onEvent)({.type = "error"});
 }
 
 Result<std::string> ClaudeHelper::call(const Context& context, std::string op, Members members) {
@@ -131,16 +131,16 @@ Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
   return json::decode<ClaudeHelperInfo>(info);
 }
 
-Result<std::string> ClaudeHelper::begin(const Context& context, const ClaudeTurnRequest& request, Heard heard) {
+Result<std::string> ClaudeHelper::begin(const Context& context, const ClaudeTurnRequest& request, OnEvent onEvent) {
   auto id = newID();
   auto turn = request.segmentID + "#" + id;  // there may be an earlier one of the segment that nobody waited for
   {
     std::lock_guard lock(mutex_);
-    turns_[turn] = std::make_shared<Heard>(std::move(heard));
+    turns_[turn] = std::make_shared<OnEvent>(std::move(onEvent));
   }
   auto answers = std::make_shared<Queue<Result<std::string>>>(1);
   process_->ask(id, beginMessage(request, id, turn, environment_), [this, answers](Result<std::string> sessionID) {
-    if (!answers->offer(sessionID) && sessionID) tell("stop", {{"nativeSessionRef", *sessionID}});
+    if (!answers->offer(sessionID) && sessionID) send("stop", {{"nativeSessionRef", *sessionID}});
   });
   auto answer = answers->pop(context);
   if (answer && *answer) return std::move(*answer);
@@ -151,13 +151,13 @@ Result<std::string> ClaudeHelper::begin(const Context& context, const ClaudeTurn
   if (answer) return fail(answer->error());
   answers->close();
   auto late = answers->poll();
-  if (late && *late) tell("stop", {{"nativeSessionRef", **late}});
-  if (!request.sessionID.empty()) tell("stop", {{"nativeSessionRef", request.sessionID}});
+  if (late && *late) send("stop", {{"nativeSessionRef", **late}});
+  if (!request.sessionID.empty()) send("stop", {{"nativeSessionRef", request.sessionID}});
   return fail(context.cause());
 }
 
 // Without waiting for the answer.
-void ClaudeHelper::tell(std::string op, Members members) {
+void ClaudeHelper::send(std::string op, Members members) {
   auto id = newID();
   members["op"] = std::move(op);
   members["id"] = id;
@@ -184,7 +184,7 @@ void ClaudeHelper::decidePermission(const std::string& sessionID, const std::str
                                     const std::string& reason) {
   auto resolution = resolutionOf(sessionID, requestID, allows);
   resolution["message"] = reason;
-  tell("permission.resolve", std::move(resolution));
+  send("permission.resolve", std::move(resolution));
 }
 
 Result<> ClaudeHelper::resolveQuestion(const Context& context, const std::string& sessionID,

@@ -11,24 +11,24 @@ namespace pelora::agents {
 class ClaudeHelper {
  public:
   // Called on the one thread that reads what the helper writes.
-  using Heard = std::function<void(const ClaudeEvent& event)>;
+  using OnEvent = std::function<void(const ClaudeEvent& event)>;
 
   static Result<std::unique_ptr<ClaudeHelper>> start(const Command& command, AgentProcess::Log log);
   ~ClaudeHelper() { close(); }
 
   Result<ClaudeHelperInfo> describe(const Context& context);
 
-  // Returns claude's own name for the conversation; with one in the request, that one goes on. `heard` gets all events
-  // up to the last one, which also comes when the helper ends. A turn that begins after the context has ended is
+  // Returns claude's own name for the conversation; with one in the request, that one goes on. `onEvent` gets all
+  // events up to the last one, which also comes when the helper ends. A turn that begins after the context has ended is
   // stopped.
-  Result<std::string> begin(const Context& context, const ClaudeTurnRequest& request, Heard heard);
+  Result<std::string> begin(const Context& context, const ClaudeTurnRequest& request, OnEvent onEvent);
 
   // These fail with errors::closed once claude has done, and hears nothing any more.
   Result<> steer(const Context& context, const std::string& sessionID, const std::string& message);
   Result<> interrupt(const Context& context, const std::string& sessionID);
   Result<> resolvePermission(const Context& context, const std::string& sessionID, const std::string& requestID,
                              bool allows);
-  // The same, but doesn't wait, so that it can be called where events are heard. Claude is told why it may not.
+  // The same, but doesn't wait, so that it can be called where events are read. Claude is told why it may not.
   void decidePermission(const std::string& sessionID, const std::string& requestID, bool allows,
                         const std::string& reason);
   Result<> resolveQuestion(const Context& context, const std::string& sessionID, const std::string& requestID,
@@ -45,15 +45,15 @@ class ClaudeHelper {
   ClaudeHelper() = default;
   std::string newID() { return std::to_string(++lastID_); }
   Result<std::string> call(const Context& context, std::string op, Members members);
-  void tell(std::string op, Members members);
-  Result<> hear(std::string_view line);
-  void hearEvent(const std::string& turn, const ClaudeEvent& event);
+  void send(std::string op, Members members);
+  Result<> onLine(std::string_view line);
+  void dispatch(const std::string& turn, const ClaudeEvent& event);
   void failTurns();
 
   Environment environment_;  // of the helper, and so of each claude
   std::atomic<std::uint64_t> lastID_ = 0;
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<const Heard>> turns_;
+  std::map<std::string, std::shared_ptr<const OnEvent>> turns_;
   std::unique_ptr<AgentProcess> process_;  // last: its thread uses all the others
 };
 

@@ -8,7 +8,7 @@ namespace pelora::agents {
 
 namespace {
 
-std::string clean(std::string_view text) { return sanitizeText(text, {.characters = 8000}); }
+std::string clean(std::string_view text) { return sanitizeText(text, eventTextLimit); }
 
 std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& request) {
   auto structured = json::decode<json::Value>(event.structured.text);
@@ -47,7 +47,7 @@ ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, const runti
     : ProviderTurn(context, asked, {}, AgentEventStream::numberedIn(asked.segmentID), std::move(approvals)),
       helper_(helper) {}
 
-void ClaudeTurn::hear(const ClaudeEvent& event) {
+void ClaudeTurn::onEvent(const ClaudeEvent& event) {
   auto status = std::string(claude::canonicalStatus(event.type == "error" ? "failed" : event.status));
   if (event.type == "error") {
     events.emit("error",
@@ -59,11 +59,11 @@ void ClaudeTurn::hear(const ClaudeEvent& event) {
   } else if (event.type == "status") {
     events.emit("status.changed", {.status = status});
   } else {
-    tell(event);
+    translate(event);
   }
 }
 
-void ClaudeTurn::tell(const ClaudeEvent& event) {
+void ClaudeTurn::translate(const ClaudeEvent& event) {
   const auto& type = event.type;
   if (type == "text.delta") {
     events.emitDelta(event.text);
@@ -146,41 +146,28 @@ Result<> ClaudeTurn::stop(const Context& context) {
   return {};
 }
 
-// An answer that didn't reach claude can be given again.
-Result<ClaudeTurn::Asked> ClaudeTurn::settle(const std::string& requestID, Interaction kind,
-                                             const std::function<Result<>(const Asked& asked)>& answer) {
-  auto asked = over.ended() ? std::nullopt : waiting_.take(requestID, kind);
-  if (!asked) return fail("Claude interaction request is not pending");
-  auto answered = answer(*asked);
-  if (answered) return std::move(*asked);
-  waiting_.add(requestID, kind, std::move(*asked));
-  return fail(answered.error());
-}
-
 Result<> ClaudeTurn::resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) {
-  const auto& [requestID, decision, scope] = resolution;
-  auto asked = TRY(settle(requestID, Interaction::approval, [&](const Asked&) -> Result<> {
+  auto asked = TRY(waiting_.resolve(resolution.requestID, Interaction::approval, [&](const Asked&) -> Result<> {
     auto allows = resolution.allows();
     if (!allows) return fail("Claude approval decision is unsupported");
-    return claude::sanitized(helper_.resolvePermission(context, sessionID, requestID, *allows));
+    return claude::sanitized(helper_.resolvePermission(context, sessionID, resolution.requestID, *allows));
   }));
   approvals_->remember(request, asked.call, resolution);
-  events.emit("approval.resolved",
-              {.approval = runtime::ApprovalEvent{
-                   .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});
+  emitDecision(asked.what, resolution);
   return {};
 }
 
 Result<> ClaudeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
+  const auto& requestID = resolution.requestID;
   std::string answer;
-  auto asked = TRY(settle(resolution.requestID, Interaction::question, [&](const Asked& question) -> Result<> {
+  auto asked = TRY(waiting_.resolve(requestID, Interaction::question, [&](const Asked& question) -> Result<> {
     answer = wordsOf(resolution.answer, question.options);
     if (text::isBlank(answer)) return fail("Claude question answer is required");
-    return claude::sanitized(helper_.resolveQuestion(context, sessionID, resolution.requestID, answer));
+    return claude::sanitized(helper_.resolveQuestion(context, sessionID, requestID, answer));
   }));
   events.emit("question.resolved",
               {.question = runtime::QuestionEvent{
-                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeText(answer, {})}});
+                   .requestID = requestID, .prompt = asked.what, .answer = sanitizeText(answer, {})}});
   return {};
 }
 

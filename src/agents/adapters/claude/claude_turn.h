@@ -18,7 +18,7 @@ class ClaudeTurn : public ProviderTurn {
   ClaudeTurn(const Context& context, ClaudeHelper& helper, const runtime::ExecutionRequest& request,
              std::shared_ptr<Approvals> approvals);
 
-  void hear(const ClaudeEvent& event);
+  void onEvent(const ClaudeEvent& event);
 
   Result<> steer(const Context& context, const std::string& input) override;
   Result<> interrupt(const Context& context) override;
@@ -34,15 +34,13 @@ class ClaudeTurn : public ProviderTurn {
     runtime::AskedCall call = {};                       // to approve
   };
 
-  void tell(const ClaudeEvent& event);
+  void translate(const ClaudeEvent& event);
   void askApproval(const ClaudePermission& permission, const std::string& sessionID);
   void askQuestion(const ClaudeQuestion& question);
   bool isNew(const std::string& requestID, Interaction kind, Asked asked);
-  Result<Asked> settle(const std::string& requestID, Interaction kind,
-                       const std::function<Result<>(const Asked& asked)>& answer);
 
   ClaudeHelper& helper_;
-  WaitingRequests<Asked> waiting_;
+  WaitingRequests<Asked> waiting_{over, "Claude interaction request is not pending"};
 };
 
 }  // namespace pelora::agents

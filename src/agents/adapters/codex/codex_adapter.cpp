@@ -60,7 +60,7 @@ Result<> CodexAdapter::close() {
 }
 
 void CodexAdapter::greet() {
-  codex_->listen({[this](const RPCMessage& message) { hear(message); }, [this] { hearEnd(); }});
+  codex_->listen({[this](const RPCMessage& message) { onMessage(message); }, [this] { onExit(); }});
   const json::Value hello = {
       {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}},
       {"capabilities", {{"experimentalApi", true}}}};
@@ -77,13 +77,13 @@ Result<> CodexAdapter::greeted(const Result<std::string>& reply) {
   return codex_->notify("initialized", json::Value::object());
 }
 
-void CodexAdapter::hear(const RPCMessage& message) {
+void CodexAdapter::onMessage(const RPCMessage& message) {
   if (message.method == "error" && message.params.text.find("401 Unauthorized") != std::string::npos) refused_ = true;
   auto news = json::decode<CodexNews>(message.params.text);
   if (news) {
     for (const auto& turn : turns_.all()) {
       if (!turn->concerns(*news)) continue;
-      turn->hear(message, *news);
+      turn->onMessage(message, *news);
       if (turn->events.isEndless()) codex_->close();
       return;
     }
@@ -97,7 +97,7 @@ void CodexAdapter::hear(const RPCMessage& message) {
   (void)codex_->refuse(message.id);
 }
 
-void CodexAdapter::hearEnd() {
+void CodexAdapter::onExit() {
   for (const auto& turn : turns_.all()) turn->endFailed("Codex ended before it had finished.");
 }
 
@@ -128,12 +128,12 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   for (const auto& earlier : turns_.earlier(request.segmentID, threadID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
   bool resumed = !threadID.empty();
-  auto told = resumed ? withDefaults(context, request) : request;
+  auto complete = resumed ? withDefaults(context, request) : request;
   threadID =
-      TRY(openThread(context, threadID, codexThreadParameters(told, threadID, options_.workingDirectory, *tools)));
+      TRY(openThread(context, threadID, codexThreadParameters(complete, threadID, options_.workingDirectory, *tools)));
 
-  auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(told), std::move(threadID), resumed,
-                                          options_.diagnostic, options_.approvals);
+  auto turn = std::make_shared<CodexTurn>(context, *codex_, complete, std::move(threadID), resumed, options_.diagnostic,
+                                          options_.approvals);
   TRY(turns_.attend(turn, std::move(tools->held), [this, turn] { attend(*turn); }));
   TRY(startTurn(context, turn, images));
   return runtime::SessionHandle{turn->sessionID, turn->events.events(), turn};
@@ -182,8 +182,8 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const std::
   if (thread.id.empty()) return fail("Codex returned an empty thread identifier");
 
   // What is asked now would join a turn that still runs, and its own end would never come.
-  for (const auto& told : thread.turns) {
-    auto turn = json::decode<CodexTurnEntry>(told.text);
+  for (const auto& entry : thread.turns) {
+    auto turn = json::decode<CodexTurnEntry>(entry.text);
     if (thread.status.type != "active" || !turn || turn->status != "inProgress") continue;
     (void)codex_->call(context, "turn/interrupt",
                        json::object("threadId", thread.id, "turnId", turn->id));  // it may end just now
@@ -193,7 +193,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const std::
 
 Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images) {
   auto outcomes = std::make_shared<Queue<Result<>>>(1);
-  // What codex tells next may be of this turn already, so it is bound before that is heard.
+  // The next message may be of this turn already, so it is bound before that is read.
   codex_->callThen("turn/start", codexTurnParameters(turn->request, turn->sessionID, images),
                    [turn, outcomes](const Result<std::string>& reply) {
                      auto started = JSONRPCProcess::decoded<StartedTurn>(reply);

@@ -50,8 +50,8 @@ class CodexAdapter : public AgentAdapter {
   CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex);
   void greet();
   Result<> greeted(const Result<std::string>& reply);
-  void hear(const RPCMessage& message);
-  void hearEnd();
+  void onMessage(const RPCMessage& message);
+  void onExit();
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        std::string threadID);

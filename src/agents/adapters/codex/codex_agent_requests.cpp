@@ -124,7 +124,7 @@ std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
 
 }  // namespace
 
-void CodexTurn::hearRequest(const RPCMessage& message) {
+void CodexTurn::onRequest(const RPCMessage& message) {
   const auto& method = message.method;
   bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
   bool asked = !ended_ && !request.isStructured() &&
@@ -143,8 +143,8 @@ bool CodexTurn::askQuestion(const RPCMessage& message) {
   auto id = firstNonBlank({first.id, idOf(*asked, message)});
   runtime::QuestionEvent question{.prompt = sanitizeAgentText(firstNonBlank({first.question, first.header, usual})),
                                   .options = optionsOf(first)};
-  question.requestID = waiting_.keep(id, message.id.text, Interaction::question,
-                                     {.id = message.id, .questionID = id, .options = question.options});
+  question.requestID = waiting_.addApart(id, message.id.text, Interaction::question,
+                                         {.id = message.id, .questionID = id, .options = question.options});
   for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
   events.emit("question.requested", {.question = std::move(question)});
   return true;
@@ -195,19 +195,13 @@ void CodexTurn::ask(const RPCMessage& message, Request asked, runtime::ApprovalE
   if (decision.verdict != "ask") return void(answer(asked, decision.allowed() ? "accept" : "decline"));
   asked.call = approval.call;
   // Codex and its sub-agents may choose the same ids.
-  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, asked);
+  approval.requestID = waiting_.addApart(approval.requestID, message.id.text, Interaction::approval, asked);
   diagnostic_(codexApprovalLine(message, approval));
   events.emit("approval.requested", {.approval = std::move(approval)});
 }
 
-Result<CodexTurn::Request> CodexTurn::takeAsked(const std::string& id, Interaction kind) {
-  auto request = over.ended() ? std::nullopt : waiting_.take(id, kind);
-  if (!request) return fail("Codex interaction request is not pending");
-  return std::move(*request);
-}
-
 Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
-  const auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
+  const auto asked = TRY(waiting_.take(resolution.requestID, Interaction::approval));
   approvals_->remember(request, asked.call, resolution);
   return answer(asked, decisionOf(resolution));
 }
@@ -230,7 +224,7 @@ Result<> CodexTurn::answer(const Request& asked, std::string_view decision) {
 }
 
 Result<> CodexTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
-  const auto request = TRY(takeAsked(resolution.requestID, Interaction::question));
+  const auto request = TRY(waiting_.take(resolution.requestID, Interaction::question));
   auto answer = json::Value::array({wordsOf(resolution.answer, request.options)});
   return codex_.respond(request.id, json::Value{{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
 }

@@ -159,15 +159,15 @@ Parameters parametersOf(const json::Raw& text) {
 
 }  // namespace
 
-void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
+void CodexTurn::onMessage(const RPCMessage& message, const CodexNews& news) {
   if (!bound_) return early_.emplace_back(message, news), void();
-  if (!message.id.text.empty()) return hearRequest(message);
+  if (!message.id.text.empty()) return onRequest(message);
   // The end of a command may be told after that of its turn.
   bool inTime = !ended_ || message.method == "item/completed";
   bool accepted = inTime && (isOfSubAgent(news) || !isOfAnotherTurn(message, news));
   // The pieces of one long answer would push all else out of the log. Its whole text comes at its end.
   if (!accepted || news.delta.empty()) diagnostic_(codexNewsLine(message, news, accepted));
-  if (accepted) isOfSubAgent(news) ? hearOfSubAgent(message, news) : translate(message, news);
+  if (accepted) isOfSubAgent(news) ? onSubAgent(message, news) : translate(message, news);
 }
 
 bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {
@@ -176,7 +176,7 @@ bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news
   return id.empty() ? resumed_ && !started.ended() : id != turnID();
 }
 
-void CodexTurn::hearOfSubAgent(const RPCMessage& message, const CodexNews& news) {
+void CodexTurn::onSubAgent(const RPCMessage& message, const CodexNews& news) {
   bool begins = message.method == "turn/started";
   if (begins || message.method == "turn/completed") {
     std::lock_guard lock(mutex_);
@@ -202,25 +202,25 @@ void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
     begin(parametersOf<CodexTurnEntry>(news.turn).id);
     events.emit("status.changed", {.status = "running"});
   } else if (method == "item/started" || method == "item/completed") {
-    hearItem(news.item, method == "item/completed");
+    onItem(news.item, method == "item/completed");
   } else if (method == "turn/plan/updated") {
     events.emit("plan.updated", {.summary = show(parametersOf<Plan>(message.params))});
   } else if (method == "item/reasoning/summaryTextDelta") {
     thought_ += news.delta;
   } else if (method == "item/reasoning/summaryPartAdded") {
-    tellThought();
+    emitThought();
   } else if (method == "thread/tokenUsage/updated") {
     events.emit("usage.updated", {.usage = usageEventOf(parametersOf<Usage>(message.params).tokens)});
   } else if (method == "warning") {
     events.emit("progress.updated", {.summary = sanitizeAgentText(firstNonBlank({news.message, "Codex warning"}))});
   } else if (method == "error") {
-    hearError(message.params);
+    onError(message.params);
   } else if (method == "turn/completed") {
-    endAsTold(news.turn);
+    endAsReported(news.turn);
   }
 }
 
-void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
+void CodexTurn::onItem(const json::Raw& raw, bool completed) {
   auto item = json::decode<Item>(raw.text);
   if (!item) return;
   if (!item->agentThreadID.empty()) {
@@ -231,7 +231,7 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
     std::lock_guard lock(mutex_);
     return answer_.complete(item->id, item->text);
   }
-  if (completed && item->type == "reasoning") return tellThought();
+  if (completed && item->type == "reasoning") return emitThought();
   if (completed && item->type == "plan" && !item->text.empty()) {
     return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
   }
@@ -265,12 +265,12 @@ void CodexTurn::trackTool(const std::string& itemID, bool runs) {
   if (last) toolsDone_.cancel();
 }
 
-void CodexTurn::tellThought() {
+void CodexTurn::emitThought() {
   if (thought_.empty()) return;
   events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
 }
 
-void CodexTurn::hearError(const json::Raw& parameters) {
+void CodexTurn::onError(const json::Raw& parameters) {
   auto trouble = parametersOf<Trouble>(parameters);
   thought_.clear();  // it begins again, or is of no use any more
   if (!trouble.willRetry) return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}));

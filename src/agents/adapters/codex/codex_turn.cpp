@@ -62,7 +62,7 @@ void CodexTurn::bind(const std::string& turnID) {
   named.cancel();
   diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(sessionID),
                           text::quote(turnID)));
-  for (const auto& [message, news] : std::exchange(early_, {})) hear(message, news);
+  for (const auto& [message, news] : std::exchange(early_, {})) onMessage(message, news);
 }
 
 void CodexTurn::begin(const std::string& turnID) {
@@ -125,14 +125,14 @@ Result<> CodexTurn::halt(const Context& context) {
   return stopped;
 }
 
-void CodexTurn::endAsTold(const json::Raw& turn) {
-  auto told = json::decode<CodexTurnEntry>(turn.text).value_or(CodexTurnEntry());
+void CodexTurn::endAsReported(const json::Raw& turn) {
+  auto entry = json::decode<CodexTurnEntry>(turn.text).value_or(CodexTurnEntry());
   constexpr std::string_view interrupted[] = {"interrupted", "canceled", "cancelled"};
-  bool failed = told.status == "failed";
-  end(failed                                    ? "failed"
-      : text::isOneOf(told.status, interrupted) ? "interrupted"
-                                                : "completed",
-      firstNonBlank({told.error ? told.error->message : "", failed ? "Codex turn failed." : ""}));
+  bool failed = entry.status == "failed";
+  end(failed                                     ? "failed"
+      : text::isOneOf(entry.status, interrupted) ? "interrupted"
+                                                 : "completed",
+      firstNonBlank({entry.error ? entry.error->message : "", failed ? "Codex turn failed." : ""}));
 }
 
 void CodexTurn::endFailed(std::string_view why) { end("failed", why); }
@@ -177,7 +177,7 @@ void CodexTurn::reconcile() {
     auto entry = json::decode<CodexTurnEntry>(turn.text);
     if (!entry || entry->id != id || !text::isOneOf(text::lower(text::trim(entry->status)), ends)) continue;
     note("settled", "status", entry->status);
-    return endAsTold(turn);
+    return endAsReported(turn);
   }
 }
 

@@ -33,7 +33,7 @@ struct CodexNews {
 };
 
 // One turn of a codex thread, with the sub-agents that it starts. What codex tells about it becomes events, and what
-// it asks waits here for the user's answer. Any thread may call; hear() and bind() are for the one that reads.
+// it asks waits here for the user's answer. Any thread may call; onMessage() and bind() are for the one that reads.
 class CodexTurn : public ProviderTurn {
  public:
   // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
@@ -47,7 +47,7 @@ class CodexTurn : public ProviderTurn {
   bool concerns(const CodexNews& news) const;
 
   // News and requests are kept until bind() tells which turn of the thread this is.
-  void hear(const RPCMessage& message, const CodexNews& news);
+  void onMessage(const RPCMessage& message, const CodexNews& news);
   void bind(const std::string& turnID);
 
   Result<> steer(const Context& context, const std::string& input) override;
@@ -59,8 +59,8 @@ class CodexTurn : public ProviderTurn {
   // Tells codex to stop. Succeeds when it has, or had done so already.
   Result<> halt(const Context& context);
 
-  // How the turn ended. Only the first to tell is heard.
-  void endAsTold(const json::Raw& turn);  // by codex
+  // How the turn ended. Only the first of these counts.
+  void endAsReported(const json::Raw& turn);  // by codex
   void endFailed(std::string_view why);
   void endInterrupted();
   void endSilently();
@@ -94,19 +94,18 @@ class CodexTurn : public ProviderTurn {
   void end(std::string_view status, std::string_view error);
 
   void translate(const RPCMessage& message, const CodexNews& news);
-  void hearOfSubAgent(const RPCMessage& message, const CodexNews& news);
-  void hearItem(const json::Raw& item, bool completed);
+  void onSubAgent(const RPCMessage& message, const CodexNews& news);
+  void onItem(const json::Raw& item, bool completed);
   void trackTool(const std::string& itemID, bool runs);
-  void tellThought();
-  void hearError(const json::Raw& parameters);
+  void emitThought();
+  void onError(const json::Raw& parameters);
   void emitError(std::string_view message);
 
-  void hearRequest(const RPCMessage& message);
+  void onRequest(const RPCMessage& message);
   bool askQuestion(const RPCMessage& message);  // these three: false when nobody can answer it
   bool askApproval(const RPCMessage& message);
   bool askForToolServer(const RPCMessage& message);
   void ask(const RPCMessage& message, Request request, runtime::ApprovalEvent approval);
-  Result<Request> takeAsked(const std::string& id, Interaction kind);
   Result<> answer(const Request& request, std::string_view decision);
 
   JSONRPCProcess& codex_;
@@ -114,7 +113,7 @@ class CodexTurn : public ProviderTurn {
   const AgentProcess::Log diagnostic_;
   std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
   std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
-  WaitingRequests<Request> waiting_;
+  WaitingRequests<Request> waiting_{over, "Codex interaction request is not pending"};
 
   // For the thread that reads.
   bool bound_ = false;

@@ -155,7 +155,7 @@ Result<> CursorAdapter::close() {
 }
 
 void CursorAdapter::greet() {
-  cursor_->listen({[this](const RPCMessage& message) { hear(message); }, {}});
+  cursor_->listen({[this](const RPCMessage& message) { onMessage(message); }, {}});
   const json::Value hello = {
       {"protocolVersion", protocolVersion},
       {"clientCapabilities", {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
@@ -178,7 +178,7 @@ void CursorAdapter::greet() {
   });
 }
 
-void CursorAdapter::hear(const RPCMessage& message) {
+void CursorAdapter::onMessage(const RPCMessage& message) {
   // Cursor's own messages name no session, at most a call of one of its tools.
   auto about = json::decode<About>(message.params.text).value_or(About());
   auto turns = turns_.all();
@@ -188,7 +188,7 @@ void CursorAdapter::hear(const RPCMessage& message) {
   });
   if (turn == turns.end() && isUnnamed && turns.size() == 1) turn = turns.begin();
   if (turn != turns.end()) {
-    (*turn)->hear(message);
+    (*turn)->onMessage(message);
     if ((*turn)->events.isEndless()) cursor_->close();
   } else if (!message.id.text.empty()) {
     (void)cursor_->refuse(message.id);
@@ -308,7 +308,7 @@ Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
 void CursorAdapter::halt(CursorTurn& turn) {
   auto inTime = Context().within(options_.haltTime);
   while (!inTime.ended()) {
-    turn.tellToStop();
+    turn.requestStop();
     if (turn.over.awaitEnd(inTime.within(options_.haltTime / 10))) return;
   }
   cursor_->close();  // what it does can't be stopped otherwise

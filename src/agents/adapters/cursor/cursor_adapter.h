@@ -53,7 +53,7 @@ class CursorAdapter : public AgentAdapter {
     if (!reply && asksForSignIn(reply.error())) refused_ = true;
     return reply;
   }
-  void hear(const RPCMessage& message);
+  void onMessage(const RPCMessage& message);
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        std::string sessionID);

@@ -82,7 +82,7 @@ std::string_view titleOf(std::string_view title) {
 }  // namespace
 
 // False when nobody can answer it.
-bool CursorTurn::hearRequest(const RPCMessage& message) {
+bool CursorTurn::onRequest(const RPCMessage& message) {
   if (message.method == "session/request_permission") return askApproval(message);
   if (message.method == "cursor/ask_question") return !request.isStructured() && askQuestions(message);
   if (message.method == "cursor/create_plan") return acceptPlan(message);
@@ -106,9 +106,9 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
     (void)choose(message.id, chooseCursorOption(options, decision.verdict));
     return true;
   }
-  approval.requestID =
-      waiting_.keep(approval.requestID, message.id.text, Interaction::approval,
-                    {.id = message.id, .what = approval.action, .options = std::move(options), .call = approval.call});
+  approval.requestID = waiting_.addApart(
+      approval.requestID, message.id.text, Interaction::approval,
+      {.id = message.id, .what = approval.action, .options = std::move(options), .call = approval.call});
   events.emit("approval.requested", {.approval = std::move(approval)});
   if (life.ended()) declineAll();
   return true;
@@ -127,7 +127,7 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
     for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
     const Asked waiting{
         .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
-    question.requestID = waiting_.keep(id, message.id.text, Interaction::question, waiting);
+    question.requestID = waiting_.addApart(id, message.id.text, Interaction::question, waiting);
     events.emit("question.requested", {.question = std::move(question)});
   }
   if (life.ended()) declineAll();
@@ -142,36 +142,24 @@ bool CursorTurn::acceptPlan(const RPCMessage& message) {
   return true;
 }
 
-Result<CursorTurn::Asked> CursorTurn::takeAsked(const std::string& id, Interaction kind) {
-  auto asked = over.ended() ? std::nullopt : waiting_.take(id, kind);
-  if (!asked) return fail("Cursor interaction request is not pending for this session");
-  return std::move(*asked);
-}
-
 Result<> CursorTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
-  const auto& [requestID, decision, scope] = resolution;
-  auto asked = TRY(takeAsked(requestID, Interaction::approval));
-  auto word = text::lower(text::trim(decision));
-  bool cancelled = word == "cancel";
-  auto option = cancelled ? "" : chooseCursorOption(asked.options, word);
-  if (!cancelled && option.empty()) {
-    waiting_.add(requestID, Interaction::approval, std::move(asked));
-    return fail("Cursor approval decision is not offered by the provider");
-  }
+  auto word = text::lower(text::trim(resolution.decision));
+  std::string option;  // none when the user has stopped the turn instead
+  auto asked = TRY(waiting_.resolve(resolution.requestID, Interaction::approval, [&](const Asked& waiting) -> Result<> {
+    if (word != "cancel") option = chooseCursorOption(waiting.options, word);
+    bool isOffered = word == "cancel" || !option.empty();
+    return isOffered ? Result<>() : fail("Cursor approval decision is not offered by the provider");
+  }));
   approvals_->remember(request, asked.call, resolution);
   // Before Cursor goes on, as its next events may follow at once.
-  if (!cancelled) {
-    events.emit("approval.resolved",
-                {.approval = runtime::ApprovalEvent{
-                     .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});
-  }
+  if (!option.empty()) emitDecision(asked.what, resolution);
   return choose(asked.id, option);
 }
 
 Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
   std::string answer(text::trim(resolution.answer));
   if (answer.empty()) return fail("Cursor question answer is required");
-  const auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
+  const auto asked = TRY(waiting_.take(resolution.requestID, Interaction::question));
   auto words = firstNonBlank({wordsOf(answer, asked.answers), answer});  // some options have no text
   auto answers = json::Value::object();
   {

@@ -118,7 +118,7 @@ void CursorTurn::prompt(const std::vector<CursorImage>& images) {
 }
 
 void CursorTurn::end(const Result<std::string>& reply) {
-  tellThought();
+  emitThought();
   auto outcome = JSONRPCProcess::decoded<Outcome>(reply);
   std::string_view status = "cancelled";
   if (!life.ended() && outcome) {
@@ -148,48 +148,48 @@ Result<> CursorTurn::stop(const Context& context) {
   return {};
 }
 
-void CursorTurn::tellToStop() {
+void CursorTurn::requestStop() {
   (void)cursor_.notify("session/cancel", json::Value{{"sessionId", sessionID}});
   declineAll();
 }
 
-void CursorTurn::hear(const RPCMessage& message) {
+void CursorTurn::onMessage(const RPCMessage& message) {
   if (!message.id.text.empty()) {
-    if (over.ended() || !hearRequest(message)) (void)cursor_.refuse(message.id);
+    if (over.ended() || !onRequest(message)) (void)cursor_.refuse(message.id);
   } else if (over.ended()) {
     return;
   } else if (message.method == "session/update") {
-    hearUpdate(message.params);
+    onUpdate(message.params);
   } else if (message.method == "cursor/update_todos") {
-    hearTodos(message.params);
+    onTodos(message.params);
   }
 }
 
-void CursorTurn::hearUpdate(const json::Raw& parameters) {
-  auto told = json::decode<SessionUpdate>(parameters.text);
-  if (!told) return;
-  const auto& update = told->update;
+void CursorTurn::onUpdate(const json::Raw& parameters) {
+  auto message = json::decode<SessionUpdate>(parameters.text);
+  if (!message) return;
+  const auto& update = message->update;
   if (update.type == "agent_thought_chunk") return void(thought_ += update.text());
-  tellThought();
+  emitThought();
   if (update.type == "agent_message_chunk") {
-    hearText(update.text());
+    onText(update.text());
   } else if (update.type == "plan") {
     events.emit("plan.updated", {.summary = show(update.entries)});
   } else if (update.type == "tool_call" || update.type == "tool_call_update") {
-    hearTool(text::trimmed(update.toolCallID), toolNameOf(update.kind, update.title), update.status,
-             update.type == "tool_call");
+    onTool(text::trimmed(update.toolCallID), toolNameOf(update.kind, update.title), update.status,
+           update.type == "tool_call");
   } else if (update.type == "user_message_chunk") {
     apart_ = true;
   }
 }
 
 // It comes in pieces, and is whole when something else follows.
-void CursorTurn::tellThought() {
+void CursorTurn::emitThought() {
   if (thought_.empty()) return;
   events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
 }
 
-void CursorTurn::hearText(std::string text) {
+void CursorTurn::onText(std::string text) {
   if (text.empty()) return;
   bool apart = std::exchange(apart_, false) || (prompted_ && answer_.empty());
   if (apart && request.isStructured()) answer_.clear();  // its last message is the answer
@@ -199,9 +199,9 @@ void CursorTurn::hearText(std::string text) {
   events.emitDelta(text, "assistant");
 }
 
-void CursorTurn::hearTool(const std::string& callID, std::string name, std::string_view status, bool begins) {
+void CursorTurn::onTool(const std::string& callID, std::string name, std::string_view status, bool begins) {
   if (callID.empty()) return;
-  // Most news of a tool don't tell again what it is.
+  // Most updates of a tool leave out what it is.
   auto& known = toolNames_[callID];
   if (!name.empty()) known = std::move(name);
   const runtime::ToolEvent tool{
@@ -214,9 +214,9 @@ void CursorTurn::hearTool(const std::string& callID, std::string name, std::stri
   if (status == "failed") events.emit("tool.failed", {.tool = tool});
 }
 
-void CursorTurn::hearTodos(const json::Raw& parameters) {
-  auto told = json::decode<Todos>(parameters.text);
-  if (told) events.emit("plan.updated", {.summary = show(told->todos)});
+void CursorTurn::onTodos(const json::Raw& parameters) {
+  auto list = json::decode<Todos>(parameters.text);
+  if (list) events.emit("plan.updated", {.summary = show(list->todos)});
 }
 
 }  // namespace pelora::agents

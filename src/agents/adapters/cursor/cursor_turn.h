@@ -22,7 +22,7 @@ struct CursorImage {
 bool asksForSignIn(const Error& error);
 
 // One prompt to a session of Cursor's. What Cursor tells about the session becomes events, and what it asks waits here
-// for the user's answer. Any thread may call; hear() and knows() are for the one that reads.
+// for the user's answer. Any thread may call; onMessage() and knows() are for the one that reads.
 class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<CursorTurn> {
  public:
   // `folder` is where it works.
@@ -36,7 +36,7 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
   // the answer.
   void prompt(const std::vector<CursorImage>& images);
 
-  void hear(const RPCMessage& message);
+  void onMessage(const RPCMessage& message);
   bool knows(const std::string& toolCallID) const { return toolNames_.contains(toolCallID); }
 
   Result<> steer(const Context& context, const std::string& input) override;
@@ -46,7 +46,7 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
   Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) override;
 
   // Cursor may pass over this before it has begun.
-  void tellToStop();
+  void requestStop();
 
  private:
   // Questions that came as one request, and are answered as one.
@@ -67,24 +67,23 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
 
   void end(const Result<std::string>& reply);
 
-  void hearUpdate(const json::Raw& parameters);
-  void tellThought();
-  void hearText(std::string text);
-  void hearTool(const std::string& callID, std::string name, std::string_view status, bool begins);
-  void hearTodos(const json::Raw& parameters);
+  void onUpdate(const json::Raw& parameters);
+  void emitThought();
+  void onText(std::string text);
+  void onTool(const std::string& callID, std::string name, std::string_view status, bool begins);
+  void onTodos(const json::Raw& parameters);
 
-  bool hearRequest(const RPCMessage& message);
+  bool onRequest(const RPCMessage& message);
   bool askApproval(const RPCMessage& message);
   bool askQuestions(const RPCMessage& message);
   bool acceptPlan(const RPCMessage& message);
-  Result<Asked> takeAsked(const std::string& id, Interaction kind);
   void declineAll();
   Result<> choose(const json::Raw& id, const std::string& option);
 
   JSONRPCProcess& cursor_;
   const std::string folder_;
   std::atomic<bool> prompted_ = false;
-  WaitingRequests<Asked> waiting_;
+  WaitingRequests<Asked> waiting_{over, "Cursor interaction request is not pending for this session"};
 
   // For the thread that reads.
   std::map<std::string, std::string> toolNames_;  // by call

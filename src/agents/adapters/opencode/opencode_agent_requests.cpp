@@ -87,49 +87,38 @@ bool OpencodeTurn::isDecided(const Asked& asked, runtime::ApprovalEvent& approva
       .has_value();
 }
 
-Result<OpencodeTurn::Asked> OpencodeTurn::takeAsked(const std::string& id, Interaction kind) {
-  auto asked = isOver() ? std::nullopt : waiting_.take(id, kind);
-  if (!asked) return fail("OpenCode request is not pending for this session");
-  return std::move(*asked);
-}
-
 Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) {
   auto allows = resolution.allows();
   if (!allows) return fail("OpenCode approval decision is unsupported");
-  auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
-  if (*allows && !asked.command.empty()) {
-    std::lock_guard lock(mutex_);
-    allowedCommands_.insert(asked.command);
-  }
-  auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
-  auto sent = client_.replyPermission(context.within(answerTime), asked.sessionID, asked.requestID, response, reason);
-  if (!sent) {
-    waiting_.add(resolution.requestID, Interaction::approval, std::move(asked));
-    return fail(opencodeError(sent.error()));
-  }
+  auto asked = TRY(waiting_.resolve(resolution.requestID, Interaction::approval, [&](const Asked& waiting) {
+    if (*allows && !waiting.command.empty()) {
+      std::lock_guard lock(mutex_);
+      allowedCommands_.insert(waiting.command);
+    }
+    auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
+    return sanitized(
+        client_.replyPermission(context.within(answerTime), waiting.sessionID, waiting.requestID, response, reason));
+  }));
   approvals_->remember(request, asked.call, resolution);
-  events.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
-                                                                       .action = asked.action,
-                                                                       .decision = resolution.decision,
-                                                                       .scope = resolution.scope}});
+  emitDecision(asked.action, resolution);
   return {};
 }
 
 Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
   if (text::isBlank(resolution.answer)) return fail("OpenCode question answer is required");
-  auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
-  auto question = asked.questions[asked.answers.size()];
-  question.answer = wordsOf(resolution.answer, question.options);
-  asked.answers.push_back(question.answer);
-  bool last = asked.answers.size() == asked.questions.size();
-  auto sent = last ? client_.replyQuestion(context.within(answerTime), asked.requestID, asked.answers) : Result<>();
-  if (!sent) {
-    asked.answers.pop_back();
-    waiting_.add(resolution.requestID, Interaction::question, std::move(asked));
-    return fail(opencodeError(sent.error()));
-  }
+  runtime::QuestionEvent question;
+  std::vector<std::string> answers;
+  auto asked = TRY(waiting_.resolve(resolution.requestID, Interaction::question, [&](const Asked& waiting) -> Result<> {
+    answers = waiting.answers;
+    question = waiting.questions[answers.size()];
+    question.answer = wordsOf(resolution.answer, question.options);
+    answers.push_back(question.answer);
+    if (answers.size() < waiting.questions.size()) return {};
+    return sanitized(client_.replyQuestion(context.within(answerTime), waiting.requestID, answers));
+  }));
   emitQuestion("question.resolved", std::move(question));
-  if (!last) askNext(std::move(asked));
+  asked.answers = std::move(answers);
+  if (asked.answers.size() < asked.questions.size()) askNext(std::move(asked));
   return {};
 }
 

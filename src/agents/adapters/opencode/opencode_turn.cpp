@@ -88,7 +88,10 @@ Result<> OpencodeTurn::stop(const Context& context) {
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
   if (isOver()) return notActive();
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
-  auto sent = client_.promptAsync(context.within(answerTime), sessionID, promptWith(input));
+  return sanitized(client_.promptAsync(context.within(answerTime), sessionID, promptWith(input)));
+}
+
+Result<> OpencodeTurn::sanitized(const Result<>& sent) {
   if (!sent) return fail(opencodeError(sent.error()));
   return {};
 }

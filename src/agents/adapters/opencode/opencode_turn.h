@@ -54,6 +54,7 @@ class OpencodeTurn : public ProviderTurn {
   bool isOver() const { return over.ended() || life.ended(); }
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
+  static Result<> sanitized(const Result<>& sent);
 
   // How the turn ended: with the answer to its prompt, or without one.
   void finish(std::string_view reply);
@@ -78,11 +79,10 @@ class OpencodeTurn : public ProviderTurn {
   bool isDecided(const Asked& asked, runtime::ApprovalEvent& approval) const;
   void askNext(Asked asked);
   void emitQuestion(std::string_view kind, runtime::QuestionEvent question);
-  Result<Asked> takeAsked(const std::string& id, Interaction kind);
 
   const OpencodeClient client_;
   StallWatch watch_;
-  WaitingRequests<Asked> waiting_;
+  WaitingRequests<Asked> waiting_{over, "OpenCode request is not pending for this session"};
 
   // For the thread that listens.
   OpencodeTranscript transcript_{sessionID};

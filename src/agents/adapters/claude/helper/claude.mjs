@@ -36,8 +36,8 @@ export class Claude {
   #process;
   #asked = new Map(); // what answers our requests, by their ids
 
-  // `heard` gets whatever claude says by itself.
-  constructor(options, folder, heard, variables = {}) {
+  // `onMessage` gets whatever claude says by itself.
+  constructor(options, folder, onMessage, variables = {}) {
     const mark = randomUUID();
     const watch = spawn('sh', ['-c', keeper, mark], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
     this.#process = spawn(program, [...always, ...options], {
@@ -51,7 +51,7 @@ export class Claude {
       console.error(error.message);
       watch.stdin.end();
     });
-    createInterface({ input: this.#process.stdout }).on('line', (line) => this.#read(line, heard));
+    createInterface({ input: this.#process.stdout }).on('line', (line) => this.#read(line, onMessage));
     const closed = new Promise((resolve) => this.#process.on('close', resolve));
     const swept = new Promise((resolve) => watch.on('exit', resolve));
     // When nothing of it is left.
@@ -61,12 +61,12 @@ export class Claude {
   }
 
   // A message that isn't as expected costs nothing but itself.
-  #read(line, heard) {
+  #read(line, onMessage) {
     let message = {};
     try {
       message = JSON.parse(line);
       if (message.type === 'control_response') this.#take(message.response);
-      else heard(message);
+      else onMessage(message);
     } catch (error) {
       console.error(`unexpected message from claude: ${error.message}`);
       if (message.type === 'control_request') this.refuse(message.request_id);

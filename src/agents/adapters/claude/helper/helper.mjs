@@ -48,8 +48,8 @@ async function begin(request) {
   const earlier = turns.get(id);
   if (earlier && !earlier.stopped) throw new Error('the conversation goes on already');
   await earlier?.ended;
-  const tell = (event) => write({ type: 'event', segmentId, nativeSessionRef: id, event });
-  const turn = new Turn(request, id, tell);
+  const emit = (event) => write({ type: 'event', segmentId, nativeSessionRef: id, event });
+  const turn = new Turn(request, id, emit);
   turns.set(id, turn);
   turn.ended.then(() => turns.delete(id));
   await turn.start();

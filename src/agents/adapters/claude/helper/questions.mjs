@@ -15,18 +15,18 @@ export class Questions {
   #waiting = new Map(); // what does something with the answer, by the ids of the events
   #folder;
   #answer;
-  #tell;
+  #emit;
 
   // `folder` is where claude works. `answer(id, response)` goes to claude.
-  constructor(folder, answer, tell) {
+  constructor(folder, answer, emit) {
     this.#folder = folder;
     this.#answer = answer;
-    this.#tell = tell;
+    this.#emit = emit;
   }
 
   ask(id, { tool_name: tool, input, description }) {
     if (tool === 'AskUserQuestion') return this.#askNext(id, input, {});
-    if (input.plan) this.#tell({ type: 'plan.updated', summary: input.plan });
+    if (input.plan) this.#emit({ type: 'plan.updated', summary: input.plan });
     this.#waiting.set(id, ({ decision, message }) => {
       const allows = decision === 'allow';
       const refusal = { behavior: 'deny', message: message || 'The user said no.' };
@@ -45,7 +45,7 @@ export class Questions {
       arguments: input,
       workingDirectory: this.#folder,
     };
-    this.#tell({ type: 'permission.requested', permission });
+    this.#emit({ type: 'permission.requested', permission });
   }
 
   // One after the other, as people see them one by one.
@@ -58,7 +58,7 @@ export class Questions {
     const explained = options.filter((option) => option.description);
     const prompt = [question, ...explained.map((option) => `${option.label}: ${option.description}`)].join('\n');
     const labels = options.map((option) => option.label);
-    this.#tell({ type: 'question.requested', question: { requestId, prompt, options: labels } });
+    this.#emit({ type: 'question.requested', question: { requestId, prompt, options: labels } });
   }
 
   // The user's word. What nobody waits for any more is passed over.

@@ -4,7 +4,7 @@ const quietTools = ['AskUserQuestion', 'StructuredOutput', 'TodoWrite', 'EnterPl
 // Makes the events of one turn from what claude says.
 export class Translation {
   failure = ''; // why claude couldn't go on
-  #tell;
+  #emit;
   #structured;
   #answer = []; // the texts between the calls of tools
   #streamed = false;
@@ -13,67 +13,67 @@ export class Translation {
   #model = '';
 
   // The answer to a request for JSON is only told as a whole.
-  constructor(structured, tell) {
+  constructor(structured, emit) {
     this.#structured = structured;
-    this.#tell = tell;
+    this.#emit = emit;
   }
 
-  hear(message) {
+  add(message) {
     const ofSubagent = Boolean(message.parent_tool_use_id);
-    if (message.type === 'system') this.#hearNews(message);
+    if (message.type === 'system') this.#onNews(message);
     if (message.type === 'stream_event' && !ofSubagent) this.#stream(message.event);
-    if (message.type === 'assistant') this.#hearAgent(message, ofSubagent);
-    if (message.type === 'user') this.#hearResults(message.message.content);
+    if (message.type === 'assistant') this.#onAgent(message, ofSubagent);
+    if (message.type === 'user') this.#onResults(message.message.content);
   }
 
-  #hearNews({ subtype, status, model }) {
+  #onNews({ subtype, status, model }) {
     if (subtype === 'init') this.#model = model;
     if (subtype === 'status' && status === 'compacting') this.#progress('Summing up the conversation so far');
     if (subtype === 'api_retry') this.#progress('The model did not answer; trying again');
   }
 
   #progress(summary) {
-    this.#tell({ type: 'progress', summary });
+    this.#emit({ type: 'progress', summary });
   }
 
   #stream({ type, content_block: block, delta }) {
     if (this.#structured) return;
     const begins = type === 'content_block_start' && block.type === 'text';
-    if (begins && this.#streamed) this.#tell({ type: 'text.delta', text: '\n\n' });
+    if (begins && this.#streamed) this.#emit({ type: 'text.delta', text: '\n\n' });
     if (delta?.type !== 'text_delta') return;
     this.#streamed = true;
-    this.#tell({ type: 'text.delta', text: delta.text });
+    this.#emit({ type: 'text.delta', text: delta.text });
   }
 
-  #hearAgent({ message, error }, ofSubagent) {
+  #onAgent({ message, error }, ofSubagent) {
     if (error) return (this.failure = error); // the text says so, too
     if (!ofSubagent) this.#countContext(message.usage);
     for (const block of message.content) {
       if (block.type === 'tool_use') this.#startTool(block);
       if (ofSubagent) continue;
       if (block.type === 'text') this.#answer.push(block.text);
-      if (block.type === 'thinking') this.#tell({ type: 'reasoning.summary', summary: block.thinking });
+      if (block.type === 'thinking') this.#emit({ type: 'reasoning.summary', summary: block.thinking });
     }
   }
 
   #startTool({ id, name, input }) {
     if (name === 'TodoWrite') {
       const steps = input.todos.map(({ status, content }) => `[${status}] ${content}`);
-      this.#tell({ type: 'plan.updated', summary: steps.join('\n') });
+      this.#emit({ type: 'plan.updated', summary: steps.join('\n') });
     }
     if (quietTools.includes(name)) return;
     this.#tools.set(id, name);
-    this.#tell({ type: 'tool.started', tool: { id, name, status: 'running' } });
+    this.#emit({ type: 'tool.started', tool: { id, name, status: 'running' } });
   }
 
-  #hearResults(content) {
+  #onResults(content) {
     if (!Array.isArray(content)) return;
     for (const { type, tool_use_id: id, is_error: failed } of content) {
       const name = this.#tools.get(id);
       if (type !== 'tool_result' || !name) continue;
       this.#tools.delete(id);
       const status = failed ? 'failed' : 'completed';
-      this.#tell({ type: `tool.${status}`, tool: { id, name, status } });
+      this.#emit({ type: `tool.${status}`, tool: { id, name, status } });
     }
   }
 
@@ -97,11 +97,11 @@ export class Translation {
       contextMaxTokens: modelUsage[this.#model]?.contextWindow,
       ...this.#context,
     };
-    this.#tell({ type: 'usage', usage });
+    this.#emit({ type: 'usage', usage });
   }
 
   // `last` is the agent's last message, where nothing else is wanted.
   complete(structured, last) {
-    this.#tell({ type: 'message.completed', text: last || this.#answer.join('\n\n'), structured });
+    this.#emit({ type: 'message.completed', text: last || this.#answer.join('\n\n'), structured });
   }
 }

@@ -61,7 +61,7 @@ function contentOf({ attachments, input }) {
 export class Turn {
   stopped = false;
   #request;
-  #tell;
+  #emit;
   #claude;
   #translation;
   #questions;
@@ -72,16 +72,17 @@ export class Turn {
   #forgotten = false; // the conversation that should go on
 
   // `request` is that of "start" or "resume".
-  constructor(request, id, tell) {
+  constructor(request, id, emit) {
     this.#request = request;
-    this.#tell = tell;
-    this.#translation = new Translation(request.response.format === 'json', (event) => this.#tell(event));
+    this.#emit = emit;
+    this.#translation = new Translation(request.response.format === 'json', (event) => this.#emit(event));
     const answer = (to, response) => this.#claude.answer(to, response);
-    this.#questions = new Questions(request.cwd, answer, (event) => this.#tell(event));
-    this.#claude = new Claude(optionsFor(request, id), request.cwd, (message) => this.#hear(message), request.variables);
+    this.#questions = new Questions(request.cwd, answer, (event) => this.#emit(event));
+    const onMessage = (message) => this.#onMessage(message);
+    this.#claude = new Claude(optionsFor(request, id), request.cwd, onMessage, request.variables);
     this.ended = this.#claude.ended.then(() => {
-      if (this.#outcome) this.#tell({ type: 'status', status: this.#outcome });
-      else this.#tell({ type: 'error', code: this.#translation.failure || 'provider' });
+      if (this.#outcome) this.#emit({ type: 'status', status: this.#outcome });
+      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider' });
     });
   }
 
@@ -98,7 +99,7 @@ export class Turn {
     try {
       await ready;
     } catch (error) {
-      this.#tell = () => {};
+      this.#emit = () => {};
       await this.stop();
       throw this.#forgotten ? Object.assign(error, { code: 'forgotten' }) : error;
     } finally {
@@ -132,30 +133,30 @@ export class Turn {
     await this.ended;
   }
 
-  #hear(message) {
+  #onMessage(message) {
     switch (message.type) {
       case 'control_request':
-        return this.#hearRequest(message.request_id, message.request);
+        return this.#onRequest(message.request_id, message.request);
       case 'control_cancel_request':
         return this.#questions.withdraw(message.request_id);
       case 'command_lifecycle':
         if (message.state !== 'queued') this.#unread.delete(message.command_uuid);
         return;
       case 'result':
-        return this.#hearResult(message);
+        return this.#onResult(message);
       case 'system':
         if (message.subtype === 'init') this.#begin();
     }
-    this.#translation.hear(message);
+    this.#translation.add(message);
   }
 
-  #hearRequest(id, request) {
+  #onRequest(id, request) {
     if (request.subtype !== 'can_use_tool') this.#claude.refuse(id);
     else if (isStructured(this.#request)) this.#claude.answer(id, refusal);
     else this.#questions.ask(id, request);
   }
 
-  #hearResult(result) {
+  #onResult(result) {
     this.#translation.count(result);
     if (result.is_error) {
       this.#forgotten = `${result.errors}`.startsWith('No conversation found');
