@@ -65,18 +65,18 @@ class Exchange {
   }
 
  private:
-  bool isDone() const { return told_.status() == "completed"; }
+  bool isDone() const { return outcomeFinder_.status() == "completed"; }
 
   // What the agent asks waits for its answer as long as `working` lasts.
   Result<bool> read(const Context& context, const Context& working) {
-    while (auto event = session_.events->pop(context)) hear(working, std::move(*event));
+    while (auto event = session_.events->pop(context)) pass(working, std::move(*event));
     return !context.ended();
   }
 
-  void hear(const Context& working, EventEnvelope event) {
+  void pass(const Context& working, EventEnvelope event) {
     if (working.ended() && event.kind.ends_with(".requested")) return;
     if (task_.onEvent) task_.onEvent(event);
-    told_.add(event);
+    outcomeFinder_.add(event);
     if (event.kind == "status.changed") return;
     any_ = true;
     task_.generation->record(runtime::canonicalRuntimeFrame(event));
@@ -88,11 +88,11 @@ class Exchange {
 
   // Beside the reading: an agent does nothing else while its queue is full, and users take their time.
   void ask(const Context& working, const EventEnvelope& event,
-           Result<> (Exchange::*settle)(const Context& context, const runtime::EventData& data)) {
+           Result<> (Exchange::*resolve)(const Context& context, const runtime::EventData& data)) {
     auto asked = asking_.start("ask user", [=, this, data = event.data](const Context&) {
-      auto settled = (this->*settle)(working, data);
-      if (settled || working.ended()) return;
-      working.cancel(settled.error().in(fmt::format("resolve {} interaction", task_.runtime)));
+      auto resolved = (this->*resolve)(working, data);
+      if (resolved || working.ended()) return;
+      working.cancel(resolved.error().in(fmt::format("resolve {} interaction", task_.runtime)));
     });
     if (!asked) working.cancel(asked.error());
   }
@@ -136,8 +136,8 @@ class Exchange {
 
   Result<> outcome() const {
     if (!any_) return fail("runtime adapter returned an empty event stream");
-    if (told_.outcome().status == "completed") return {};
-    const auto& error = told_.error();
+    if (outcomeFinder_.outcome().status == "completed") return {};
+    const auto& error = outcomeFinder_.error();
     if (!error) return fail("the {} stopped before finishing this turn", task_.runtime);
     return text::isBlank(*error) ? fail("{} failed", task_.runtime) : fail("{}", *error);
   }
@@ -147,7 +147,7 @@ class Exchange {
   runtime::OpenTurn& turn_;
   const runtime::SessionHandle session_;
 
-  runtime::OutcomeFinder told_;
+  runtime::OutcomeFinder outcomeFinder_;
   bool any_ = false;  // beside its status
   Tasks asking_;      // last: they use the others
 };

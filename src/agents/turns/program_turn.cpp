@@ -8,6 +8,9 @@ namespace pelora::agents {
 
 namespace {
 
+// Of a program that hasn't begun, since it doesn't know the session that should go on.
+constexpr ErrorKind forgottenSession{"forgotten session"};
+
 // By which the agent's session is found at the next turn of the run's conversation. An agent knows its sessions by the
 // folder, too. One under another sign-in goes with that.
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
@@ -52,18 +55,16 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                    .folder = task.folder,
                    .variables = buildAgentEnv(run, *task.credentials),
                    .tools = std::move(tools)};
-  bool isForgotten = false;
-  auto done = takeTurn(context, task, call, key, isForgotten);
-  if (!isForgotten) return done;
+  auto done = attempt(context, task, call, key);
+  if (done || !done.error().is(forgottenSession)) return done;
   recordExpiredSession(*task.generation, task.thread);
   call.turn.resume = false;
   call.turn.session = run.cli == "claude" ? newUUID() : "";
-  return takeTurn(context, task, call, key, isForgotten);
+  return attempt(context, task, call, key);
 }
 
-// `isForgotten` tells that the program hasn't begun, since it doesn't know the session any more.
-Result<> ProgramTurn::takeTurn(const Context& context, const TurnTask& task, const ProgramCall& call,
-                               const std::optional<AgentSessions::Key>& key, bool& isForgotten) {
+Result<> ProgramTurn::attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
+                              const std::optional<AgentSessions::Key>& key) {
   auto record = [&](const AgentListener& listener, bool remembers) {
     auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
     if (key) sessions_.record(*key, {session, ""}, remembers, false);
@@ -88,8 +89,9 @@ Result<> ProgramTurn::takeTurn(const Context& context, const TurnTask& task, con
   bool isNamed = !listener.session().empty();
   bool remembers = done || (isNamed && (call.turn.resume || listener.hasSpoken()));
   if (remembers || !context.ended()) record(listener, remembers);
-  isForgotten = call.turn.resume && !remembers && !context.ended();
-  if (!isForgotten && !complaints.empty()) task.output(complaints);
+  bool isForgotten = call.turn.resume && !remembers && !context.ended();
+  if (isForgotten) return fail(forgottenSession, "the program doesn't know the session any more");
+  if (!complaints.empty()) task.output(complaints);
   return listener.outcome(done);
 }
 

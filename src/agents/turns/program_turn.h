@@ -21,8 +21,8 @@ class ProgramTurn : public AgentTurn {
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:
-  Result<> takeTurn(const Context& context, const TurnTask& task, const ProgramCall& call,
-                    const std::optional<AgentSessions::Key>& key, bool& isForgotten);
+  Result<> attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
+                   const std::optional<AgentSessions::Key>& key);
 
   Launcher& launcher_;
   ModelGateway& gateway_;

@@ -64,17 +64,6 @@ std::vector<runtime::ModelDescriptor> safeModels(std::vector<runtime::ModelDescr
   return safe;
 }
 
-Result<> checkAttachment(const ClaudeAttachment& attachment, const runtime::AttachmentRef& reference) {
-  const auto& [kind, mediaType, data] = attachment;
-  if (kind != reference.kind || text::isBlank(mediaType) || text::isBlank(data)) {
-    return fail("Claude attachment materialization is invalid");
-  }
-  bool fits = kind == "image" ? mediaType.starts_with("image/") : mediaType == "application/pdf";
-  if (!fits) return fail("Claude attachment media type is invalid");
-  if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
-  return {};
-}
-
 }  // namespace
 
 Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
@@ -114,14 +103,6 @@ Result<> ClaudeAdapter::ensureProtocol(const Context& context) {
   return {};
 }
 
-Result<runtime::SessionHandle> ClaudeAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
-  return begin(context, request, false);
-}
-
-Result<runtime::SessionHandle> ClaudeAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
-  return begin(context, request, true);
-}
-
 Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                     bool resumed) {
   if (!request.serviceTier.empty()) return fail("Claude helper does not support speed selection");
@@ -139,9 +120,9 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .workspaceAccess = request.workspaceAccess,
                             .instructions = request.instructions,
                             .input = request.input,
-                            .attachments = TRY(attachmentsOf(context, request)),
                             .response = request.response,
                             .profile = request.profile};
+  message.attachments = TRY(attachmentsOf(context, request));
   TurnTools tools;
   if (options_.tools) tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
@@ -162,7 +143,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
     turn->onEvent(event);
     if (turn->events.isEndless()) turn->life.cancel();
   };
-  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, message, onEvent)));
+  auto sessionID = TRY(claude::sanitized(helper_->begin(turn->life, std::move(message), onEvent)));
   if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
   turn->sessionID = sessionID;
   Result<> begun = fail("Claude resumed an unexpected session");
@@ -193,11 +174,15 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
     auto file = options_.attachment(context, request, reference);
     if (!file && file.error().is(unusableFile)) return fail(file.error());
     if (!file) return fail("Claude attachment could not be prepared");
-    ClaudeAttachment attachment{reference.kind, file->mediaType, toBase64(file->bytes)};
-    TRY(checkAttachment(attachment, reference));
-    size += attachment.data.size();
+    const auto& type = file->mediaType;
+    if (text::isBlank(type) || file->bytes.empty()) return fail("Claude attachment materialization is invalid");
+    bool fits = reference.kind == "image" ? type.starts_with("image/") : type == "application/pdf";
+    if (!fits) return fail("Claude attachment media type is invalid");
+    auto data = toBase64(file->bytes);
+    if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
+    size += data.size();
     if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
-    attachments.push_back(std::move(attachment));
+    attachments.push_back({reference.kind, type, std::move(data)});
   }
   return attachments;
 }

@@ -34,8 +34,12 @@ class ClaudeAdapter : public AgentAdapter {
   bool usable() const override { return !helper_->ended(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
+    return begin(context, request, false);
+  }
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
+    return begin(context, request, true);
+  }
   Result<> close() override;
 
  private:

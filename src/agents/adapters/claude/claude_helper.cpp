@@ -3,7 +3,6 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/claude/claude_words.h"
-#include "base/json_object.h"
 #include "base/queue.h"
 #include "runtime/protocol/adapter.h"
 
@@ -39,26 +38,6 @@ struct Line {
     json("event", event);
   }
 };
-
-// `turn` is the name under which its events come.
-std::string beginMessage(const ClaudeTurnRequest& request, const std::string& id, const std::string& turn,
-                         Environment environment) {
-  bool isStructured = request.profile == "structured";
-  auto variables = claudeVariables();
-  variables[claudeStaysInFolder] = "1";
-  variables.merge(activatePython(environment, request.workingDirectory));
-  auto instructions = request.instructions;
-  if (!isStructured) instructions = text::trimmed(instructions + "\n\n" + claudeStaysInFolderWords);
-  return json::encode(json::object("op", request.sessionID.empty() ? "start" : "resume", "id", id, "segmentId", turn,
-                                   "nativeSessionRef", request.sessionID, "settings",
-                                   claudeSettings(isStructured ? Secrets::hidden : Secrets::asked, request.askedTools),
-                                   "variables", variables, "cwd", request.workingDirectory, "model", request.model,
-                                   "reasoningEffort", request.reasoningEffort, "permissionPosture",
-                                   request.permissionPosture, "workspaceAccess", request.workspaceAccess,
-                                   json::OmitEmpty, "instructions", instructions, "input", request.input, "attachments",
-                                   request.attachments, json::OmitEmpty, "response", request.response, "mcpServers",
-                                   request.toolServers, json::OmitEmpty, "profile", request.profile, json::OmitEmpty));
-}
 
 // What the bridge takes from an answer: the name of a conversation, or the helper's description of itself.
 Result<std::string> resultOf(const Line& line) {
@@ -131,22 +110,30 @@ Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
   return json::decode<ClaudeHelperInfo>(info);
 }
 
-Result<std::string> ClaudeHelper::begin(const Context& context, const ClaudeTurnRequest& request, OnEvent onEvent) {
-  auto id = newID();
-  auto turn = request.segmentID + "#" + id;  // there may be an earlier one of the segment that nobody waited for
+Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnRequest request, OnEvent onEvent) {
+  bool isStructured = request.profile == "structured";
+  auto environment = environment_;
+  request.op = request.sessionID.empty() ? "start" : "resume";
+  request.id = newID();
+  request.segmentID += "#" + request.id;  // there may be an earlier turn of the segment that nobody waited for
+  request.settings = claudeSettings(isStructured ? Secrets::hidden : Secrets::asked, request.askedTools);
+  request.variables = claudeVariables();
+  request.variables[claudeStaysInFolder] = "1";
+  request.variables.merge(activatePython(environment, request.workingDirectory));
+  if (!isStructured) request.instructions = text::trimmed(request.instructions + "\n\n" + claudeStaysInFolderWords);
   {
     std::lock_guard lock(mutex_);
-    turns_[turn] = std::make_shared<OnEvent>(std::move(onEvent));
+    turns_[request.segmentID] = std::make_shared<OnEvent>(std::move(onEvent));
   }
   auto answers = std::make_shared<Queue<Result<std::string>>>(1);
-  process_->ask(id, beginMessage(request, id, turn, environment_), [this, answers](Result<std::string> sessionID) {
+  process_->ask(request.id, json::encode(request), [this, answers](Result<std::string> sessionID) {
     if (!answers->offer(sessionID) && sessionID) send("stop", {{"nativeSessionRef", *sessionID}});
   });
   auto answer = answers->pop(context);
   if (answer && *answer) return std::move(*answer);
   {
     std::lock_guard lock(mutex_);
-    turns_.erase(turn);
+    turns_.erase(request.segmentID);
   }
   if (answer) return fail(answer->error());
   answers->close();
@@ -164,20 +151,22 @@ void ClaudeHelper::send(std::string op, Members members) {
   process_->ask(id, json::encode(members), [](auto&&) {});
 }
 
-Result<> ClaudeHelper::steer(const Context& context, const std::string& sessionID, const std::string& message) {
-  TRY(call(context, "steer", {{"nativeSessionRef", sessionID}, {"message", message}}));
+Result<> ClaudeHelper::run(const Context& context, std::string op, Members members) {
+  TRY(call(context, std::move(op), std::move(members)));
   return {};
 }
 
+Result<> ClaudeHelper::steer(const Context& context, const std::string& sessionID, const std::string& message) {
+  return run(context, "steer", {{"nativeSessionRef", sessionID}, {"message", message}});
+}
+
 Result<> ClaudeHelper::interrupt(const Context& context, const std::string& sessionID) {
-  TRY(call(context, "interrupt", {{"nativeSessionRef", sessionID}}));
-  return {};
+  return run(context, "interrupt", {{"nativeSessionRef", sessionID}});
 }
 
 Result<> ClaudeHelper::resolvePermission(const Context& context, const std::string& sessionID,
                                          const std::string& requestID, bool allows) {
-  TRY(call(context, "permission.resolve", resolutionOf(sessionID, requestID, allows)));
-  return {};
+  return run(context, "permission.resolve", resolutionOf(sessionID, requestID, allows));
 }
 
 void ClaudeHelper::decidePermission(const std::string& sessionID, const std::string& requestID, bool allows,
@@ -189,14 +178,12 @@ void ClaudeHelper::decidePermission(const std::string& sessionID, const std::str
 
 Result<> ClaudeHelper::resolveQuestion(const Context& context, const std::string& sessionID,
                                        const std::string& requestID, const std::string& answer) {
-  TRY(call(context, "question.resolve",
-           {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"answer", answer}}));
-  return {};
+  return run(context, "question.resolve",
+             {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"answer", answer}});
 }
 
 Result<> ClaudeHelper::stop(const Context& context, const std::string& sessionID) {
-  TRY(call(context, "stop", {{"nativeSessionRef", sessionID}}));
-  return {};
+  return run(context, "stop", {{"nativeSessionRef", sessionID}});
 }
 
 }  // namespace pelora::agents

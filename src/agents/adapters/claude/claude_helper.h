@@ -21,7 +21,7 @@ class ClaudeHelper {
   // Returns claude's own name for the conversation; with one in the request, that one goes on. `onEvent` gets all
   // events up to the last one, which also comes when the helper ends. A turn that begins after the context has ended is
   // stopped.
-  Result<std::string> begin(const Context& context, const ClaudeTurnRequest& request, OnEvent onEvent);
+  Result<std::string> begin(const Context& context, ClaudeTurnRequest request, OnEvent onEvent);
 
   // These fail with errors::closed once claude has done, and hears nothing any more.
   Result<> steer(const Context& context, const std::string& sessionID, const std::string& message);
@@ -45,6 +45,7 @@ class ClaudeHelper {
   ClaudeHelper() = default;
   std::string newID() { return std::to_string(++lastID_); }
   Result<std::string> call(const Context& context, std::string op, Members members);
+  Result<> run(const Context& context, std::string op, Members members);
   void send(std::string op, Members members);
   Result<> onLine(std::string_view line);
   void dispatch(const std::string& turn, const ClaudeEvent& event);

@@ -8,6 +8,7 @@
 
 #include "agents/adapters/turn_needs.h"
 #include "base/json.h"
+#include "base/process.h"
 #include "runtime/protocol/execution_request.h"
 #include "runtime/protocol/provider_instance.h"
 #include "runtime/protocol/runtime_event.h"
@@ -50,6 +51,29 @@ struct ClaudeTurnRequest {
   std::map<std::string, ClaudeToolServer> toolServers;
   std::vector<std::string> askedTools;  // of these servers: the user is asked before they run
   std::string profile;                  // "structured" when nobody is there for questions
+
+  std::string op, id, settings;  // these and the variables are ClaudeHelper's
+  Variables variables;
+
+  void members(auto&& json) {
+    json("op", op);
+    json("id", id);
+    json("segmentId", segmentID);
+    json("nativeSessionRef", sessionID);
+    json("settings", settings);
+    json("variables", variables);
+    json("cwd", workingDirectory);
+    json("model", model);
+    json("reasoningEffort", reasoningEffort);
+    json("permissionPosture", permissionPosture);
+    json("workspaceAccess", workspaceAccess, json::OmitEmpty);
+    json("instructions", instructions);
+    json("input", input);
+    json("attachments", attachments, json::OmitEmpty);
+    json("response", response);
+    json("mcpServers", toolServers, json::OmitEmpty);
+    json("profile", profile, json::OmitEmpty);
+  }
 };
 
 struct ClaudeHelperInfo {

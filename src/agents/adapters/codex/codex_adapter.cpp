@@ -61,9 +61,8 @@ Result<> CodexAdapter::close() {
 
 void CodexAdapter::greet() {
   codex_->listen({[this](const RPCMessage& message) { onMessage(message); }, [this] { onExit(); }});
-  const json::Value hello = {
-      {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}},
-      {"capabilities", {{"experimentalApi", true}}}};
+  const json::Value hello = {{"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", "desktop"}}},
+                             {"capabilities", {{"experimentalApi", true}}}};
   codex_->callThen("initialize", hello, [this](const Result<std::string>& reply) { greeting_.end(greeted(reply)); });
 }
 

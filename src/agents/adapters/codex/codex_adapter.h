@@ -17,7 +17,6 @@ struct CodexOptions {
   runtime::ProviderInstance instance;  // of the provider "codex"
   Command command;                     // codex app-server
   std::string workingDirectory;        // for turns that name none; as codex sees it
-  std::string clientVersion = "unknown";
   AgentProcess::Log errorOutput;  // lines for the logs; neither holds what was talked about
   AgentProcess::Log diagnostic = [](std::string_view) {};
 

@@ -3,13 +3,33 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_projects.h"
-#include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
+
+struct TurnParameters {
+  std::string threadID;
+  json::Value input;
+  std::string approvalPolicy;
+  json::Value sandboxPolicy;
+  std::string model, effort;
+  std::optional<std::string> serviceTier = {};  // written as null when there is none, or an earlier turn's would stay
+  json::Raw outputSchema = {};                  // the model fills its members in their order
+
+  void members(auto&& json) {
+    json("threadId", threadID);
+    json("input", input);
+    json("approvalPolicy", approvalPolicy);
+    json("sandboxPolicy", sandboxPolicy);
+    json("model", model, json::OmitEmpty);
+    json("effort", effort, json::OmitEmpty);
+    json("serviceTier", serviceTier);
+    json("outputSchema", outputSchema, json::OmitEmpty);
+  }
+};
 
 struct Permissions {
   const char *approvalPolicy, *sandbox, *sandboxPolicy;
@@ -63,10 +83,15 @@ json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const 
                                 const std::string& workingDirectory, const TurnTools& tools) {
   auto permissions = permissionsFor(request);
   auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), workingDirectory});
-  return {json::encode(json::object("cwd", folder, "approvalPolicy", permissions.approvalPolicy, "sandbox",
-                                    permissions.sandbox, "serviceName", "pelora", "approvalsReviewer", "user", "model",
-                                    request.modelID, json::OmitEmpty, "config", configFor(request, folder, tools),
-                                    "threadId", threadID, json::OmitEmpty))};
+  json::Value parameters{{"cwd", folder},
+                         {"approvalPolicy", permissions.approvalPolicy},
+                         {"sandbox", permissions.sandbox},
+                         {"serviceName", "pelora"},
+                         {"approvalsReviewer", "user"},
+                         {"config", configFor(request, folder, tools)}};
+  if (!request.modelID.empty()) parameters["model"] = request.modelID;
+  if (!threadID.empty()) parameters["threadId"] = threadID;
+  return {json::encode(parameters)};
 }
 
 json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
@@ -76,14 +101,15 @@ json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const st
   if (!request.instructions.empty()) text = request.instructions + "\n\nUser request:\n" + request.input;
   auto input = json::Value::array({{{"type", "text"}, {"text", text}}});
   for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image}});
-  std::optional<std::string> tier;  // written as null when there is none, or an earlier turn's would stay
-  if (request.serviceTier == "fast") tier = "fast";
-  json::Raw schema;  // as it is: the model fills its members in their order
-  if (request.response.format == "json") schema = request.response.jsonSchema;
-  return {json::encode(json::object("threadId", threadID, "input", input, "approvalPolicy", permissions.approvalPolicy,
-                                    "sandboxPolicy", json::object("type", permissions.sandboxPolicy), "model",
-                                    request.modelID, json::OmitEmpty, "effort", request.reasoningEffort,
-                                    json::OmitEmpty, "serviceTier", tier, "outputSchema", schema, json::OmitEmpty))};
+  TurnParameters parameters{.threadID = threadID,
+                            .input = std::move(input),
+                            .approvalPolicy = permissions.approvalPolicy,
+                            .sandboxPolicy = {{"type", permissions.sandboxPolicy}},
+                            .model = request.modelID,
+                            .effort = request.reasoningEffort};
+  if (request.serviceTier == "fast") parameters.serviceTier = "fast";
+  if (request.response.format == "json") parameters.outputSchema = request.response.jsonSchema;
+  return {json::encode(parameters)};
 }
 
 }  // namespace pelora::agents

@@ -159,7 +159,7 @@ void CursorAdapter::greet() {
   const json::Value hello = {
       {"protocolVersion", protocolVersion},
       {"clientCapabilities", {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
-      {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}}};
+      {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", "desktop"}}}};
   cursor_->callThen("initialize", hello, [this](const Result<std::string>& reply) {
     auto greeting = JSONRPCProcess::decoded<CursorGreeting>(reply);
     if (!greeting) return greeting_.end(fail(greeting.error()));

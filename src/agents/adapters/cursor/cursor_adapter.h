@@ -18,7 +18,6 @@ struct CursorOptions {
   runtime::ProviderInstance instance;  // of the provider "cursor"
   Command command;                     // cursor-agent acp
   std::string workingDirectory;        // for turns that name none; as Cursor sees it
-  std::string clientVersion = "unknown";
   bool resumeVerified = false;    // this version of Cursor is known to go on with a session
   AgentProcess::Log errorOutput;  // lines for the logs
 

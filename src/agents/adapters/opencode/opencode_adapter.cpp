@@ -84,16 +84,6 @@ Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& conte
   return instance;
 }
 
-Result<runtime::SessionHandle> OpencodeAdapter::start(const Context& context,
-                                                      const runtime::ExecutionRequest& request) {
-  return begin(context, request, false);
-}
-
-Result<runtime::SessionHandle> OpencodeAdapter::resume(const Context& context,
-                                                       const runtime::ExecutionRequest& request) {
-  return begin(context, request, true);
-}
-
 Result<> OpencodeAdapter::close() {
   turns_.stop();
   return {};

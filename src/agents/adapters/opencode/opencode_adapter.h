@@ -34,8 +34,12 @@ class OpencodeAdapter : public AgentAdapter {
   ~OpencodeAdapter() override { (void)close(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
+    return begin(context, request, false);
+  }
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
+    return begin(context, request, true);
+  }
   Result<> close() override;
 
   bool hasTurns() const { return !turns_.all().empty(); }
