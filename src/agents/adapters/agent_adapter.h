@@ -4,10 +4,10 @@
 
 namespace pelora::agents {
 
-// The program had ended before the turn began: another adapter can do it.
+// The agent's program had ended before the turn began: a new adapter can do it.
 inline constexpr ErrorKind programEnded{"program ended"};
 
-// One of the user's agent programs as somebody who does AI turns. Those are to be talked to only while it lives.
+// One of the user's agent programs as a provider of AI turns. Nobody may call its turns after it has gone.
 class AgentAdapter : public runtime::Adapter {
  public:
   // False once the program has ended, or never came to answer: a new adapter is worth trying then. One that

@@ -29,7 +29,7 @@ class AgentEventStream {
   AgentEventStream(const Context& context, const runtime::ExecutionRequest& request, EventID eventID,
                    std::size_t capacity = 100'000);
 
-  // An event that isn't whole is dropped.
+  // An event that lacks what its kind needs is dropped.
   void emit(std::string_view kind, runtime::EventData data);
 
   // The next piece of the answer, as the agent wrote it: "message.delta". It is cleaned here.
@@ -42,8 +42,8 @@ class AgentEventStream {
   // answer may be the one that waits here.
   void abandon() { flowing_.cancel(); }
 
-  // Whether the agent has said more than `longestTurnText`. The turn has been told as failed then, and nothing more is
-  // passed on; whoever hears the agent has to stop it.
+  // Whether the agent has said more than `longestTurnText`. Then the events say that the turn has failed, and no more
+  // follow; whoever reads what the agent writes has to stop it.
   bool isEndless() const { return endless_; }
 
   void close() { events_->close(); }

@@ -9,7 +9,7 @@ namespace pelora::agents {
 
 namespace {
 
-// Whoever doesn't take a message for so long hangs.
+// A program that doesn't read a message for so long hangs.
 constexpr Duration longestWrite = 20s;
 
 }  // namespace

@@ -28,7 +28,7 @@ std::string cleanAnswer(std::string text, const std::vector<std::string>& roots)
   return runtime::sanitizeAnswer(text, roots);
 }
 
-// Whether a text is a secret may only show by its name.
+// Some texts are only known for secrets by the name of their member.
 std::string cleanMember(const std::string& name, const std::string& text, const std::vector<std::string>& roots) {
   auto start = name + ": \"";
   auto clean = cleanAnswer(start + text + '"', roots);

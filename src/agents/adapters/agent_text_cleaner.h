@@ -14,7 +14,7 @@ struct TextLimit {
   std::size_t bytes = std::string::npos, characters = std::string::npos;
 };
 
-// Anything but the answer itself. Trimmed; no path is shown.
+// For all texts but the answer itself: trimmed, cut, and without paths.
 std::string sanitizeText(std::string_view text, const TextLimit& limit);
 
 inline constexpr TextLimit agentTextLimit{.bytes = 16000}, eventTextLimit{.characters = 8000};
@@ -48,7 +48,7 @@ class StreamedAnswer {
   const std::vector<std::string> roots_;
   const bool isForProgram_, isJSON_;
   std::string held_;
-  std::string before_ = " ";  // what stood last, as far as it matters to what follows
+  std::string before_ = " ";  // stands for the end of the text so far, by which the next piece is judged
 };
 
 }  // namespace pelora::agents

@@ -7,13 +7,13 @@ namespace pelora::agents {
 PermissionDecision Approvals::decide(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const {
   if (request.isStructured()) return {.reason = "Nobody can allow this."};
   auto decision = judge(request, approval.call);
-  // On a page the user decides. Only runs have another way for their work to get out.
+  // In a chat the user may allow even what the rules deny, such as a push. Of a run the bridge pushes the work itself.
   if (decision.verdict == "deny" && request.runID.empty()) {
     decision = {.verdict = "ask", .scope = "once", .reason = decision.reason};
   }
   bool isTooMuch = request.workspaceAccess == "read-only" && !isReadOnlyTool(approval.call.tool);
   if (isTooMuch && decision.verdict == "allow") decision = {.verdict = "ask", .scope = "once"};
-  // What is harmless by its words, such as "make", may run what the agent has just written.
+  // Outside of the agent's sandbox, a harmless command such as "make" may run what the agent has just written.
   bool isUsersWord = decision.scope == "session";
   if (approval.call.leavesSandbox && decision.verdict == "allow" && !isUsersWord) {
     decision = {.verdict = "ask", .scope = "session"};

@@ -5,8 +5,8 @@
 
 namespace pelora::agents {
 
-// Decides for the user what agents ask for, as far as that needs no word of theirs. This one leaves everything to the
-// user; the real one goes by the permission rules. Any thread may call.
+// Decides by the permission rules whether an agent may do something, or the user has to be asked. This one always asks;
+// the one with the rules stands above this room. Any thread may call.
 class Approvals {
  public:
   virtual ~Approvals() = default;

@@ -7,8 +7,8 @@
 
 namespace pelora::agents {
 
-// Sees that a turn stalls: that it makes no progress for long, or never comes to its end. While the user is asked, no
-// time passes. Any thread may call.
+// Notices when a turn makes no progress for long, or never comes to its end. While the user is asked, no time passes.
+// Any thread may call.
 class StallWatch {
  public:
   struct Limits {

@@ -16,7 +16,7 @@ namespace pelora::agents {
 
 namespace {
 
-// What the program finds prepared. It goes with this.
+// What is prepared for the program, until this is dropped.
 struct Provisions {
   LentService lent;
   TurnTools tools;
@@ -73,7 +73,7 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
   command.folder = program.folder;
   activatePython(*command.environment, program.folder);
-  // What stands in a variable, the commands of the agent can print. These two tell their tool server by a file.
+  // The agent's commands can print its variables. The tool servers of these two get the secret from a file.
   if (program.agent == "claude" || program.agent == "codex") command.environment->unset("PELORA_INTERNAL_SECRET");
   ProcessMark mark;
   mark.putOn(command);

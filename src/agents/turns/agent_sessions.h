@@ -15,7 +15,7 @@
 
 namespace pelora::agents {
 
-// By which sessions agents' programs can go on with conversations that they know. Any thread may call.
+// The sessions of agents' programs, by which these can go on with a conversation. Any thread may call.
 class AgentSessions {
  public:
   using Key = std::pair<Account, std::string>;

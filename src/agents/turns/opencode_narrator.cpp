@@ -13,7 +13,7 @@ using Speaker = OpencodeTranscript::Speaker;
 
 constexpr Duration answerTime = 10s;
 
-// Others, such as signs of life, don't keep a turn from being taken for stalled.
+// A turn that only has other events, such as heartbeats, counts as stalled.
 bool isProgress(std::string_view type) {
   constexpr std::string_view words[] = {"part", "message", "permission", "tool", "question", "session.error"};
   return std::any_of(std::begin(words), std::end(words), [&](auto word) { return type.find(word) != type.npos; });

@@ -11,8 +11,8 @@ namespace {
 // Of a program that hasn't begun, since it doesn't know the session that should go on.
 constexpr ErrorKind forgottenSession{"forgotten session"};
 
-// By which the agent's session is found at the next turn of the run's conversation. An agent knows its sessions by the
-// folder, too. One under another sign-in goes with that.
+// Finds the agent's session again at the next turn of the run's conversation. Agents look for sessions by the folder,
+// too. One under a sign-in that was lent for the run can't go on later.
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
   bool canResume = run.cli == "claude" || run.cli == "codex";
@@ -36,7 +36,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
   auto tools = newMCPProcessContext(run.account, run.id, "", {});  // the run's stream takes what they show
   tools.runID = run.id;
-  // Such a machine is there for nothing else, and mostly lacks what codex makes its sandbox of. Claude asks there, too.
+  // A hosted machine is there for nothing else, and mostly lacks what codex needs for a sandbox.
   bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;
 
   CLITurn turn{.agent = run.cli,
@@ -84,8 +84,8 @@ Result<> ProgramTurn::attempt(const Context& context, const TurnTask& task, cons
   auto done = callAgentProgram(launcher_, gateway_, call, listener);
   if (!done && done.error().is(notBegun)) return done;
 
-  // A turn that was stopped or has failed halfway is remembered, too. A session that the program has forgotten, it
-  // complains about but doesn't name.
+  // A turn that was stopped or has failed halfway can be resumed, too. Only a program that has forgotten the session
+  // doesn't name it in its output.
   bool isNamed = !listener.session().empty();
   bool remembers = done || (isNamed && (call.turn.resume || listener.hasSpoken()));
   if (remembers || !context.ended()) record(listener, remembers);

@@ -69,7 +69,7 @@ Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MC
   if (program.empty()) return fail("Pelora bridge executable is unavailable");
   auto folder = std::make_shared<TemporaryFolder>(TRY(makeToolFolder(*bridge.config())));
   auto file = TRY(writeMCPProcessContext(folder->path(), context));
-  // Agents have homes of their own, where the server wouldn't find the user's settings.
+  // Some agents have a home of their own, where the server wouldn't find the bridge's configuration.
   return TurnTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file.string(), "--config",
                     fs::absolute(bridge.configuration().file()).string()},
                    std::move(folder)};

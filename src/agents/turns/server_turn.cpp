@@ -58,7 +58,7 @@ struct ServerTurn::Work {
 
 namespace {
 
-// How a turn went whose last message this is.
+// How the turn ended, by its last message.
 Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view session, const TurnTask& task) {
   auto last = opencode::read<opencode::Reply>({reply});
   const auto& trouble = last.info.error;
@@ -196,7 +196,7 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
     return outcomeOf(*reply, bridge_, session, task);
   }
 
-  // The agent goes on when nobody waits any more.
+  // Without this the agent would go on.
   auto aborted = client.abort(Context().within(farewellTime), session);
   if (server && !aborted && !isRefusal(aborted.error())) server->stop();
   if (!server && !aborted && aborted.error().is(errors::timedOut)) {

@@ -17,7 +17,7 @@ constexpr std::string_view incompatible = "Claude helper protocol is incompatibl
 constexpr Duration stopTime = 4s;
 constexpr Duration closeTime = 3s;  // for all turns to end in peace
 
-// Of their Base64 text.
+// Bytes, in Base64.
 constexpr std::size_t largestAttachment = 32 << 20, largestAttachments = 64 << 20;
 
 struct Health {
@@ -131,7 +131,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
   }
 
   for (const auto& earlier : turns_.earlier(request.segmentID, message.sessionID)) {
-    // One that has been stopped is there until its program has left.
+    // A turn that has been stopped takes a moment to end.
     bool isStopped = earlier->life.ended() || earlier->over.ended();
     if (!isStopped || !earlier->closed.awaitEnd(context)) return fail("Claude session is already active");
   }

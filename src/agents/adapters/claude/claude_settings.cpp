@@ -22,7 +22,7 @@ std::string claudeSettings(Secrets secrets, const std::vector<std::string>& aske
 
 Variables claudeVariables() {
   return {
-      // Its CLAUDE.md is read also where a repository's own settings aren't: from folders that are named.
+      // Also reads the CLAUDE.md of folders that are named with "--add-dir", where a repository's settings don't count.
       {"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1"},
       // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
       // unasked.

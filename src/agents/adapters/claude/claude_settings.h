@@ -17,8 +17,8 @@ std::string claudeSettings(Secrets secrets, const std::vector<std::string>& aske
 // For its environment, beside others.
 Variables claudeVariables();
 
-// Whoever judges a command is told no other folder than the one at hand. This variable has each begin there, and these
-// words tell claude.
+// Permission rules judge each shell command as one that runs in the turn's folder. With this variable each does begin
+// there, and these words tell claude.
 constexpr auto claudeStaysInFolder = "CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR";
 constexpr auto claudeStaysInFolderWords =
     "Each shell command begins in the folder at hand again, wherever the last one has gone.";

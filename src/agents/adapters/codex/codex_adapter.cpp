@@ -151,7 +151,7 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
   return images;
 }
 
-// A thread stays with the model and effort that it was told last, so what isn't chosen any more has to be named.
+// A thread keeps the model and effort of its last turn, so a request that names none gets those of a new thread.
 runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, runtime::ExecutionRequest request) {
   if (!request.modelID.empty() && !request.reasoningEffort.empty()) return request;
   auto models = codex_->call<CodexModelList>(context, "model/list", json::Value{{"includeHidden", false}});
@@ -171,7 +171,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const std::
     TRY(codex_->call(context, "thread/unarchive", json::object("threadId", threadID)));
     opened = open();
   }
-  // The second is what it says of a file that a power cut has left empty.
+  // The second is its error for a file that a power cut has left empty.
   for (auto lost : {"no rollout found", "failed to read thread"}) {
     if (!opened && opened.error().text().find(lost) != std::string::npos) return runtime::forgottenSession("Codex");
   }
@@ -219,7 +219,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
 // Stays with a turn until all of it has ended.
 void CodexAdapter::attend(CodexTurn& turn) {
   while (!turn.over.awaitEnd(turn.life.within(options_.reconcileInterval)) && !turn.life.ended()) turn.reconcile();
-  // Nobody wants it any more. What can't be stopped otherwise ends with codex.
+  // The turn is to stop. If codex doesn't do that, it is ended itself.
   if (!turn.over.ended() && !turn.halt(Context())) codex_->close();
   turn.cleanUp();
 }

@@ -83,8 +83,7 @@ std::string_view actionOf(std::string_view method) {
   return {};
 }
 
-// As codex wrote them, with their positions as ids. Those must not pass for the labels of other options, since an
-// answer may be either.
+// With their positions as ids. An answer may be an id or a label, so where labels are numbers the ids are none.
 std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) {
   std::vector<runtime::QuestionOption> options;
   for (const auto& option : question.options) options.push_back({std::to_string(options.size()), option.label});
@@ -169,7 +168,7 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   return true;
 }
 
-// Whoever wants more than a yes sends a form, or a page to open. Nobody can fill in or open that here.
+// Only a plain yes or no can be asked for here, no form to fill in and no page to open.
 bool CodexTurn::askForToolServer(const RPCMessage& message) {
   auto asked = json::decode<Elicitation>(message.params.text);
   bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
@@ -206,7 +205,7 @@ Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResol
   return answer(asked, decisionOf(resolution));
 }
 
-// Never for longer than this once, or for codex's shortest time.
+// Allows it once, or for this turn where codex knows nothing shorter.
 Result<> CodexTurn::answer(const Request& asked, std::string_view decision) {
   bool allowed = decision == "accept";
   if (asked.ofToolServer) {

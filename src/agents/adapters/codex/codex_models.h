@@ -69,7 +69,7 @@ struct CodexConfigReply {
 void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models,
                          const CodexConfigReply::Config& own);
 
-// Codex names it in one of two ways.
+// Whether a model can also be used at a higher speed. Codex tells that in one of two members.
 bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,
                  const std::vector<CodexModelList::Tier>& serviceTiers);
 

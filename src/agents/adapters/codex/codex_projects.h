@@ -7,9 +7,9 @@
 
 namespace pelora::agents {
 
-// As soon as codex may write in a repository, it takes over the settings there and starts the programs that they name:
-// those of the folder in which it works, and of each above it up to the repository's top. All folders where it could
-// look, so that it can be told to trust none. It knows them by their real names, whatever links led there.
+// The folders whose settings codex could take over when it works in this one: from here up to the root. It would start
+// the programs that they name, so it has to be told to trust none of them. Codex knows folders by their real names,
+// without links.
 std::vector<std::string> codexProjectsAt(const fs::path& folder);
 
 }  // namespace pelora::agents

@@ -4,7 +4,7 @@
 // keys among them, and leaves that when it is killed.
 namespace pelora::agents {
 
-// It doesn't with this behind its option "-c".
+// Keeps codex from that, behind its option "-c".
 inline constexpr auto noCodexSnapshots = "features.shell_snapshot=false";
 
 // Removes those that hold the variables of agents which this program has started.

@@ -105,9 +105,9 @@ Result<> CodexTurn::stop(const Context& context) {
 
 Result<> CodexTurn::halt(const Context& context) {
   events.abandon();
-  // One that takes so long to take a turn would take none after this, either.
+  // If codex hasn't answered "turn/start" by now, it won't do so later either.
   if (!named.awaitEnd(context.within(namingTime))) return fail("Codex hasn't taken the turn");
-  // Refused before codex has begun; but not every version tells when it has.
+  // Codex refuses this before the turn has begun; but not every version tells when that is.
   Result<> stopped = fail("Codex hasn't begun");
   for (auto patience : {1s, 9s}) {
     (void)started.awaitEnd(context.within(patience));

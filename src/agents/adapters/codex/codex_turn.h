@@ -15,7 +15,7 @@
 
 namespace pelora::agents {
 
-// What news of codex's have in common. Most lack most of it.
+// The parameters that codex's notifications and requests have in common. Each has some of them.
 struct CodexNews {
   std::string threadID, conversationID, turnID, itemID, delta, message;
   json::Raw item, turn;
@@ -112,7 +112,7 @@ class CodexTurn : public ProviderTurn {
   const bool resumed_;
   const AgentProcess::Log diagnostic_;
   std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
-  std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
+  std::atomic<bool> interrupting_ = false;  // codex has been asked to stop, so a failure counts as that
   WaitingRequests<Request> waiting_{over, "Codex interaction request is not pending"};
 
   // For the thread that reads.

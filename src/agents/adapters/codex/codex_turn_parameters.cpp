@@ -63,7 +63,7 @@ json::Value configFor(const runtime::ExecutionRequest& request, const std::strin
   for (const auto& [name, value] : python) config["shell_environment_policy.set." + name] = value;
   if (!python.empty()) config["allow_login_shell"] = false;  // it begins with a PATH of its own
   for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
-  // And what lies there could tell codex how to judge it.
+  // Nor may a repository that codex judges tell it how to do that.
   if (request.isStructured())
     config.update({{"project_doc_max_bytes", 0}, {"skills", {{"include_instructions", false}}}});
   if (!tools.command.empty()) config["mcp_servers"] = {{"pelora", settingsOf(tools)}};

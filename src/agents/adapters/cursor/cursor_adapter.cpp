@@ -103,13 +103,13 @@ struct OpenedSession {
   }
 };
 
-// Its greeting tells more.
+// Until the greeting has told what else this version can do.
 runtime::RuntimeCapabilities atLeast(runtime::RuntimeCapabilities usual) {
   usual.imageInput = usual.resume = false;
   return usual;
 }
 
-// All members stand there, also where they are empty: agents differ in what they can do without.
+// Also with the members that are empty: some versions need them.
 json::Value valueOf(const TurnTools& tools, const ProcessMark& mark) {
   if (tools.command.empty()) return json::Value::array();
   auto [name, value] = mark.variable();

@@ -16,7 +16,7 @@ std::string chooseCursorOption(const std::vector<CursorOption>& options, std::st
     auto says = [&](auto... words) { return ((label.find(words) != label.npos) || ...); };
     if (says("reject", "deny") == allows) continue;
     if (says("once")) return id;
-    // What holds for longer than asked is better than no answer.
+    // An answer for longer than this once is better than none.
     if (second.empty() && (!allows || says("allow"))) second = id;
   }
   return second;

@@ -183,7 +183,7 @@ void CursorTurn::onUpdate(const json::Raw& parameters) {
   }
 }
 
-// It comes in pieces, and is whole when something else follows.
+// A thought comes in pieces, and is whole when something else follows.
 void CursorTurn::emitThought() {
   if (thought_.empty()) return;
   events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});

@@ -18,7 +18,7 @@ struct CursorImage {
   std::string mimeType, data;  // in Base64
 };
 
-// Whether Cursor does nothing until the user has signed in. Its program learns of that only when it starts.
+// Whether Cursor refuses to work until the user has signed in. Its program has to be started anew after that.
 bool asksForSignIn(const Error& error);
 
 // One prompt to a session of Cursor's. What Cursor tells about the session becomes events, and what it asks waits here
@@ -32,8 +32,8 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
 
   bool refused = false;  // for want of a sign-in; to be read when it is over
 
-  // Before that, Cursor tells again what was said in the session earlier: that becomes events, too, but is no part of
-  // the answer.
+  // Sends the request. Before that, Cursor repeats what was said in the session earlier: that becomes events, too, but
+  // is no part of the answer.
   void prompt(const std::vector<CursorImage>& images);
 
   void onMessage(const RPCMessage& message);

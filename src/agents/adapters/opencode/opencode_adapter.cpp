@@ -16,7 +16,7 @@ bool endsWith(const std::vector<OpencodeRule>& rules, const std::vector<Opencode
   return rules.size() >= end.size() && std::equal(end.rbegin(), end.rend(), rules.rbegin());
 }
 
-// By a name of its own, without links.
+// OpenCode may name the same folder otherwise, without links.
 bool worksIn(const std::string& folder, const OpencodeSession& session) {
   std::error_code gone;
   const auto& its = session.directory;

@@ -13,7 +13,7 @@ constexpr Duration longestSilence = 30s;  // the server gives a sign every 10 s
 
 using OnEvent = std::function<void(const OpencodeEvent& event)>;
 
-// What was asked while nobody listened.
+// Passes on what was asked while the connection was broken.
 void catchUp(const Context& context, const OpencodeClient& client, const OnEvent& onEvent) {
   for (auto [path, type] : {std::pair("/permission", "permission.asked"), std::pair("/question", "question.asked")}) {
     auto page = client.get(context.within(answerTime), path);

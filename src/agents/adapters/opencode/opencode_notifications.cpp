@@ -160,7 +160,7 @@ void OpencodeTurn::emitTool(const Part& part) {
   }
 }
 
-// Each message counts for itself, and the turn is all of them.
+// OpenCode counts each message by itself; the event has the sum of the turn.
 void OpencodeTurn::emitUsage(const Info& message) {
   const auto& [input, output, cache] = message.tokens;
   if (input == 0 && output == 0 && cache.read == 0 && message.cost == 0) return;

@@ -10,10 +10,10 @@ namespace pelora::agents {
 // Whether the sub-agents of a server ask, as opencodeServerSettings makes them.
 enum class Subagents { ask, onlyObey };
 
-// What a session may do in this turn. OpenCode asks for nearly nothing by itself, and would follow any link: so it asks
-// for all that the permission rules know something about. These rules stand above all that its own configuration says,
-// a repository's included, and above those of earlier turns. What would be asked is denied when nobody may be asked. Of
-// these rules sub-agents only get what is denied; those that don't ask are denied all that the agent has to ask for.
+// What a session may do in this turn. OpenCode itself asks for nearly nothing and follows any link, so these rules have
+// it ask for all that our permission rules can judge; where nobody can be asked, that is denied. They come before
+// OpenCode's own configuration, a repository's included, and before the rules of earlier turns. Sub-agents only inherit
+// what is denied: those that don't ask are denied all that the agent has to ask for.
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents = Subagents::ask);
 
 // The bridge as tool server of a turn. These rules know it by the beginning of its name.

@@ -43,7 +43,7 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   (void)watching.start("opencode watch", watch);  // it does without when there is no thread left
   auto reply = promptOpencode(working, client_, sessionID, prompt, onEvent, [this] { over.cancel(); });
   if (reply) return finish(*reply);
-  // The server goes on when nobody waits any more.
+  // Without this the server would go on.
   (void)client_.abort(Context().within(farewellTime), sessionID);
   if (life.ended()) return events.emitOutcome("cancelled");
   finishFailed(opencodeError(reply.error()));
@@ -51,7 +51,7 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
 
 OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
   OpencodePrompt prompt{.text = std::move(text), .variant = request.reasoningEffort};
-  // They could tell it how to judge what lies there.
+  // An agent that judges a repository gets no instructions from it.
   if (!request.isStructured()) prompt.system = opencodeInstructions(text::trim(request.workingDirectory));
   auto model = text::trim(request.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
