@@ -2,7 +2,6 @@
 
 #include <re2/re2.h>
 
-#include "agents/access/lent_service.h"
 #include "agents/adapters/opencode/opencode_exchange.h"
 #include "agents/adapters/opencode/opencode_rules.h"
 #include "agents/cli/opencode_plugins.h"
@@ -87,7 +86,7 @@ void probeOpenRouter(Bridge& bridge, const std::string& url, const std::string& 
 }
 
 // What the server says, for the log, and for the user where it tells of a failure: once, however often it tries again.
-void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task, std::string& lastFailure) {
+void logServerLine(Bridge& bridge, std::string_view line, const TurnTask& task, std::string& lastFailure) {
   static const re2::RE2 reason(R"re(\berror(?:\.error)?="((?:[^"\\]|\\.)*)")re");
   auto cleaned = sanitizeManagedDiagnostic(line);
   bridge.logf("opencode-serve: {}", cleaned);
@@ -105,43 +104,29 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
   fs::path program;
   if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
-  const auto& access = task.inputs->access;
-  const ChosenModel chosen{access.engineProvider, task.run.model, task.credentials->service};
-  if (text::isBlank(chosen.model) && chosen.provider != "subscription") {
-    return fail("no model was selected for the opencode engine");
-  }
-  auto model = TRY(opencodeModel(context, models_, chosen, access.reasoningEffort));
-  bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", model.providerID, model.modelSlug,
-               text::quote(model.baseURL), !model.variables.empty());
-  if (chosen.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, chosen.service.apiKey);
+  const ChosenModel chosen{task.inputs->access.engineProvider, task.run.model, task.credentials->service};
+  auto model = TRY(prepareModel(context, chosen, task));
   LentService lent;
-  if (foreignServer.empty() && !model.variables.empty()) {
-    auto address = model.baseURL.empty() ? std::string(openRouterAPIBase) : model.baseURL;
-    lent = TRY(lendService(bridge_, gateway_, "opencode", {address, model.modelID, chosen.service.apiKey}));
-    model.baseURL = lent.service.baseURL;
-    for (auto& [name, key] : model.variables) key = lent.service.apiKey;
-  }
+  if (foreignServer.empty() && !model.variables.empty()) lent = TRY(lendKey(model, chosen.service.apiKey));
 
   auto asker = askerOf(task.run, *task.inputs);
   Work work{.task = task, .asker = asker, .model = model, .foreignServer = std::move(foreignServer)};
-  auto variables = model.variables;
-  variables.merge(buildAgentEnv(task.run, *task.credentials));
   auto settings = model.configured ? "" : opencodeRunConfig(model, {.edit = "ask"});
-  variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerConfig(settings);
   std::optional<OpencodeConfigFile> config;
-  if (!work.foreignServer.empty() && !settings.empty()) {
-    auto written = TRY_IN("could not write the opencode config",
-                          OpencodeConfigFile::write(context, task.folder, std::move(settings)));
-    config.emplace(std::move(written));
-  }
   std::optional<ManagedOpenCodeServer> server;
   if (work.foreignServer.empty()) {
+    auto variables = model.variables;
+    variables.merge(buildAgentEnv(task.run, *task.credentials));
+    variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerConfig(settings);
     ManagedOpenCodeServer::Options options{
         .executable = {.cli = "opencode", .mode = {.found = true, .hostPath = program}},
         .variables = std::move(variables),
         .folder = task.folder,
-        .log = [&, last = std::string()](std::string_view line) mutable { hearServer(bridge_, line, task, last); }};
+        .log = [&, last = std::string()](std::string_view line) mutable { logServerLine(bridge_, line, task, last); }};
     work.server = &server.emplace(launcher_, std::move(options));
+  } else if (!settings.empty()) {
+    config.emplace(TRY_IN("could not write the opencode config",
+                          OpencodeConfigFile::write(context, task.folder, std::move(settings))));
   }
 
   auto address = TRY(work.address(context));
@@ -156,6 +141,27 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
                  done.error().text());
     task.output("\nThe model stalled; retrying this step...\n");
   }
+}
+
+Result<OpencodeModel> ServerTurn::prepareModel(const Context& context, const ChosenModel& chosen,
+                                               const TurnTask& task) {
+  if (text::isBlank(chosen.model) && chosen.provider != "subscription") {
+    return fail("no model was selected for the opencode engine");
+  }
+  auto model = TRY(opencodeModel(context, models_, chosen, task.inputs->access.reasoningEffort));
+  bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", model.providerID, model.modelSlug,
+               text::quote(model.baseURL), !model.variables.empty());
+  if (chosen.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, chosen.service.apiKey);
+  return model;
+}
+
+// Our own server gets the way to the model's service lent, and not the user's key.
+Result<LentService> ServerTurn::lendKey(OpencodeModel& model, const std::string& apiKey) {
+  auto address = model.baseURL.empty() ? std::string(openRouterAPIBase) : model.baseURL;
+  auto lent = TRY(lendService(bridge_, gateway_, "opencode", {address, model.modelID, apiKey}));
+  model.baseURL = lent.service.baseURL;
+  for (auto& [name, key] : model.variables) key = lent.service.apiKey;
+  return lent;
 }
 
 Result<> ServerTurn::attempt(const Context& context, const Work& work, int number) {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "agents/access/broker.h"
+#include "agents/access/lent_service.h"
 #include "agents/access/model_gateway.h"
 #include "agents/cli/launcher.h"
 #include "agents/turns/agent_turn.h"
@@ -29,6 +30,8 @@ class ServerTurn : public AgentTurn {
 
  private:
   struct Work;
+  Result<OpencodeModel> prepareModel(const Context& context, const ChosenModel& chosen, const TurnTask& task);
+  Result<LentService> lendKey(OpencodeModel& model, const std::string& apiKey);
   Result<> attempt(const Context& context, const Work& work, int number);
 
   Bridge& bridge_;

@@ -183,7 +183,7 @@ struct Properties {
   Status status;
   Trouble error;
   std::string permission, type, title;
-  std::vector<std::string> patterns, always;
+  std::vector<std::string> patterns;
   json::Raw metadata;  // of a permission: what the tool is told
   json::Raw tool;      // of a permission: the call that needs it
   std::string reply;
@@ -206,7 +206,6 @@ struct Properties {
     json("type", type);
     json("title", title);
     json("patterns", patterns);
-    json("always", always);
     json("metadata", metadata);
     json("tool", tool);
     json("reply", reply);
