@@ -1,8 +1,11 @@
 #include "agents/access/broker.h"
 
-#include "agents/access/ruleset_in_force.h"
+#include "agents/access/permission_tools.h"
+#include "base/json_object.h"
 #include "base/secrets.h"
+#include "bridge/daemon_calls.h"
 #include "bridge/generations.h"
+#include "http/origins.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
 
@@ -12,10 +15,10 @@ namespace pelora::agents {
 struct Broker::Judged {
   PermissionSignals signals;
   PermissionRuling ruling;
-  std::string signature;  // what a word for the session would allow; empty when it can't hold for longer
+  std::string signature;  // of the calls that the user may allow for the session; empty when it can be for once only
 };
 
-// What the user is shown, without secrets; the members stand as the web application has them.
+// What the user is shown, without secrets; the members are in the order that the web application has them in.
 struct Broker::Question {
   std::string kind;  // "permission" or "clarification"
   PermissionSignals signals = {};
@@ -42,8 +45,8 @@ struct Broker::Question {
 
 struct Broker::Pending {
   std::string reqID, genKey, frame;
-  Grant grant;                   // what "for the session" would allow
-  bool isAnsweredAlong = false;  // by the user's word on another request
+  Grant grant;                     // what "for the session" would allow
+  bool isAnsweredByGrant = false;  // that the user gave on a similar request
   Queue<PermissionDecision> decision{1};
 };
 
@@ -55,34 +58,79 @@ constexpr auto nobodyAnswers = "Nobody is there to answer. Go on as you think be
 const PermissionDecision allowedForSession = {
     .verdict = "allow", .scope = "session", .reason = "Allowed for this session."};
 
-struct NoticeBody {
-  std::string command, kind;
-  std::optional<std::string> question;
-  std::string reason, reqID, runRef, tool;
-
-  void members(auto&& json) {
-    json("command", command);
-    json("kind", kind);
-    json("question", question, json::OmitEmpty);
-    json("reason", reason);
-    json("reqId", reqID);
-    json("runRef", runRef);
-    json("tool", tool);
-  }
-};
-
-// Pages show the command of a shell, and of any other call only the reason: that has to tell what it is for.
+// Pages show the command of a shell call, and of any other call only the reason: that has to say what it is for.
 std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals& signals) {
   auto subject = text::onOneLine(signals.subject);
   return subject.empty() ? ruling.reason : fmt::format("{} Asked for: {}", ruling.reason, subject);
 }
 
+struct DecisionBody {
+  std::string reqID, verdict, scope, answer;
+  ToolInput updatedInput;
+
+  void members(auto&& json) {
+    json("ReqID", reqID);
+    json("Verdict", verdict);
+    json("Scope", scope);
+    json("Answer", answer);
+    json("UpdatedInput", updatedInput);
+  }
+};
+
+// An agent's tool asks, and waits for the answer to this request.
+void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply, Bridge& bridge, Broker& broker,
+                             const Broker::WhoAsks& whoAsks) {
+  auto body = http::readJSON<PermissionRequestBody>(request);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto runID = text::trimmed(body->runID), conversation = text::trimmed(body->conversationID);
+  auto run = whoAsks && !runID.empty() ? whoAsks(runID) : std::nullopt;
+  auto key = conversation.empty() ? runID : conversation;
+  auto asker = run ? *run : Asker{.genKey = key, .sessionKey = key};
+  if (asker.account == Account()) asker.account = accountOfCaller(request, bridge);
+  auto generation = bridge.generations().get(asker.account, asker.genKey);
+  bool seen = generation && !generation->isDone(), isQuestion = body->kind == "clarification";
+  bridge.diagf("permission_request kind={} run_correlated={} conversation_correlated={} generation_found={}",
+               text::quote(body->kind.empty() ? "permission" : body->kind), !runID.empty(), !conversation.empty(),
+               seen);
+  if (!run && !seen) {
+    return http::writeJSON(reply, 200, PermissionDecision{.reason = nobodyIsAsked});
+  }
+  http::writeJSON(reply, 200,
+                  isQuestion ? broker.askUser(request.context, asker, body->question, body->options)
+                             : broker.ask(request.context, asker, body->toolName, body->toolInput));
+}
+
+void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker& broker) {
+  auto body = http::readJSON<DecisionBody>(request);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto word = [](std::string_view text) { return text::lower(text::trim(text)); };
+  PermissionDecision decision{.verdict = word(body->verdict),
+                              .scope = word(body->scope),
+                              .answer = std::move(body->answer),
+                              .updatedInput = std::move(body->updatedInput)};
+  if (decision.verdict != "allow" && decision.verdict != "deny") {
+    return http::writeError(reply, 400, "verdict must be allow or deny");
+  }
+  if (!broker.resolve(text::trim(body->reqID), std::move(decision))) {
+    return http::writeError(
+        reply, 404, "no pending request with that id (it may have been answered, timed out, or the run stopped)");
+  }
+  http::writeOK(reply);
+}
+
 }  // namespace
 
-Broker::Broker(Bridge& bridge, NeedsInputNotice::Waits waits)
-    : bridge_(bridge), rules_(std::make_unique<RulesetInForce>(bridge)), waits_(waits) {}
-
-Broker::~Broker() = default;
+Room Broker::room(WhoAsks whoAsks) {
+  Room room;
+  auto ask = [this, whoAsks = std::move(whoAsks)](http::Request& request, http::ResponseWriter& reply) {
+    handlePermissionRequest(request, reply, bridge_, *this, whoAsks);
+  };
+  room.answer("/internal/permission-request", http::until(bridge_.shutdownRequested(), fromOwnProcess(ask)));
+  auto decide = http::only("POST", http::with(handleDecision, *this));
+  room.answer("/code-agent/permission-decision",
+              http::from(http::permissionOriginAllowed, http::RefusalForm::text, decide));
+  return room;
+}
 
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
                                const ToolInput& input) {
@@ -108,17 +156,17 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   return decision;
 }
 
-Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) const {
+Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) {
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   signals.leavesSandbox = asker.leavesSandbox;
-  auto ruling = evaluate(*rules_->get(accountFor(asker)), asker.posture, signals);
+  auto ruling = evaluate(*rules_.get(accountFor(asker)), asker.posture, signals);
   bool isAskedEachTime = ruling.verdict == "allow" && text::isOneOf(tool, asker.neverUnasked);
   if (isAskedEachTime) ruling = {.verdict = "ask", .reason = "This needs your word each time."};
   auto signature = isAskedEachTime ? "" : sessionSignature(signals, ruling.isFloor);
   return {std::move(signals), std::move(ruling), std::move(signature)};
 }
 
-PermissionDecision Broker::settle(const Asker& asker, const std::string& tool, const ToolInput& input) const {
+PermissionDecision Broker::verdictOn(const Asker& asker, const std::string& tool, const ToolInput& input) {
   auto [signals, ruling, signature] = judge(asker, tool, input);
   if (ruling.verdict == "deny") return {.verdict = ruling.verdict, .reason = ruling.reason};
   std::lock_guard lock(mutex_);
@@ -157,29 +205,13 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   bool isAlone = asker.unattended && !isWatched();
   {
     std::lock_guard lock(mutex_);
-    if (allowlist_.contains(pending->grant)) {
-      return allowedForSession;
-    }
+    if (allowlist_.contains(pending->grant)) return allowedForSession;
     if (isAlone) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
     pending_.push_back(pending);
   }
   if (generation) generation->record(pending->frame);
   auto answered = context.child();
-  if (!asker.needsInputURL.empty() && !asker.needsInputToken.empty()) {
-    NoticeBody body{.command = runtime::sanitizeApprovalCommand(question.signals.command),
-                    .kind = question.kind,
-                    .question = question.question,
-                    .reason = runtime::sanitizeApprovalCommand(question.reason),
-                    .reqID = question.reqID,
-                    .runRef = asker.genKey,
-                    .tool = question.signals.tool};
-    NeedsInputNotice notice{
-        .url = asker.needsInputURL, .token = asker.needsInputToken, .body = json::encode(body), .attended = isWatched};
-    // Apart from this thread: while a notice is on its way the user may decide.
-    auto watched = bridge_.tasks().start(
-        "needs input", [=, waits = waits_](const Context& own) { notice.watch(answered.endingWith(own), waits); });
-    orLog("needs input", watched);
-  }
+  notifyService(answered, asker, question, isWatched);
 
   std::optional<PermissionDecision> decision;
   do {  // whoever reloads the page is back before the next look
@@ -188,12 +220,29 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   answered.cancel();
   if (!decision && !withdraw(pending)) {
     decision = pending->decision.poll();  // taken in the last moment: the user has been told so
-  } else if ((!decision || pending->isAnsweredAlong) && generation && !generation->isDone()) {
+  } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
   if (decision) return *decision;
   if (!context.ended()) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
   return {.reason = "Run stopped before a decision was made."};
+}
+
+// Apart from this thread: while a notice is on its way the user may decide.
+void Broker::notifyService(const Context& answered, const Asker& asker, const Question& question,
+                           std::function<bool()> isWatched) {
+  if (asker.needsInputURL.empty() || asker.needsInputToken.empty()) return;
+  auto body = json::encode(json::object("command", runtime::sanitizeApprovalCommand(question.signals.command), "kind",
+                                        question.kind, "question", question.question, json::OmitEmpty, "reason",
+                                        runtime::sanitizeApprovalCommand(question.reason), "reqId", question.reqID,
+                                        "runRef", asker.genKey, "tool", question.signals.tool));
+  NeedsInputNotice notice{.url = asker.needsInputURL,
+                          .token = asker.needsInputToken,
+                          .body = std::move(body),
+                          .attended = std::move(isWatched)};
+  orLog("needs input", bridge_.tasks().start("needs input", [=, waits = waits_](const Context& own) {
+    notice.watch(answered.endingWith(own), waits);
+  }));
 }
 
 bool Broker::withdraw(const std::shared_ptr<Pending>& pending) {
@@ -209,11 +258,11 @@ bool Broker::resolve(std::string_view reqID, PermissionDecision decision) {
   auto pending = *found;
   pending_.erase(found);
   if (decision.allowed() && decision.scope == "session") {
-    // Some calls are allowed once only; the agent must not take it for more, either.
+    // Some calls can be allowed once only, and the agent must learn that.
     if (pending->grant.signature.empty()) {
       decision.scope = "once";
     } else {
-      allowAlike(pending->grant);
+      allowSimilar(pending->grant);
     }
   }
   pending->decision.offer(std::move(decision));
@@ -221,11 +270,11 @@ bool Broker::resolve(std::string_view reqID, PermissionDecision decision) {
 }
 
 // Agents often ask for several things at once.
-void Broker::allowAlike(const Grant& grant) {
+void Broker::allowSimilar(const Grant& grant) {
   allowlist_.insert(grant);
   std::erase_if(pending_, [&](const auto& pending) {
-    pending->isAnsweredAlong = pending->grant == grant;
-    return pending->isAnsweredAlong && pending->decision.offer(allowedForSession);
+    pending->isAnsweredByGrant = pending->grant == grant;
+    return pending->isAnsweredByGrant && pending->decision.offer(allowedForSession);
   });
 }
 

@@ -11,30 +11,29 @@
 
 #include "agents/access/needs_input.h"
 #include "agents/access/permission_terms.h"
+#include "agents/access/ruleset_in_force.h"
 #include "base/queue.h"
 #include "bridge/bridge.h"
 #include "bridge/room.h"
 
 namespace pelora::agents {
 
-class RulesetInForce;
-
-// In whose name an agent asks: a run's, or that of a chat.
+// The run or the chat whose agent asks.
 struct Asker {
-  std::string genKey;      // the generation on whose stream the user sees the question; for a run its id
-  std::string sessionKey;  // what is allowed for the session holds for all with this key; a run's conversation, if any
+  std::string genKey;      // of the generation on whose stream the user sees the question; for a run its id
+  std::string sessionKey;  // what the user allows for the session holds for all with this key: a run's conversation
   PermissionPosture posture = "auto";
   std::string worktreeDir;                               // without one, every path counts as outside
-  std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
-  bool unattended = false;                     // nobody is expected to answer: what no one sees on the stream is denied
-  Account account = {};                        // under which its work began; empty for that of this moment
-  std::vector<std::string> neverUnasked = {};  // tools that no rule allows now: the user is asked each time instead
-  bool leavesSandbox = false;                  // the agent's own, for this call
+  std::string needsInputURL = {}, needsInputToken = {};  // of the service, which calls a user who doesn't watch
+  bool unattended = false;                     // a question that nobody sees on the stream is denied, not held
+  Account account = {};                        // under which the work began; nobody's: whoever is signed in
+  std::vector<std::string> neverUnasked = {};  // tools for which the user is asked each time, whatever the rules allow
+  bool leavesSandbox = false;                  // this call runs outside the agent's own sandbox
 };
 
 struct PermissionDecision {
   PermissionVerdict verdict = "deny";  // "allow" or "deny"
-  std::string scope = {};              // "session": calls alike will be allowed without a question
+  std::string scope = {};              // "session": similar calls are allowed without a question from now on
   std::string reason = {};
   std::string answer = {};      // to a question
   ToolInput updatedInput = {};  // the arguments as the user has changed them; empty when they stand
@@ -50,33 +49,32 @@ struct PermissionDecision {
   }
 };
 
-// Stands between the agents and the user. What the rules settle is decided at once; all else is shown on the asker's
-// stream and held until the user decides, the run is stopped, or the asker's context ends. Only a rule or the user
-// allows anything: whatever fails is a "deny". Any thread may call.
+// Decides whether agents may call their tools. Where no rule allows or denies a call, it is shown on the asker's stream
+// and held until the user decides, the run is stopped, or the asker's context ends. Only a rule or the user allows
+// anything: whatever fails is a "deny". Any thread may call.
 class Broker {
  public:
-  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {});
-  ~Broker();
+  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {})
+      : bridge_(bridge), rules_(bridge), waits_(waits) {}
 
-  // In whose name the agent of this run asks; none when the run doesn't exist or has ended.
+  // The asker of a run; none when the run doesn't exist or has ended.
   using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
-  Room room(WhoAsks whoAsks = {});  // else only chats ask
+  Room room(WhoAsks whoAsks = {});  // without it only agents of chats can ask
 
   // Whether the tool may be called with these arguments. Blocks until that is decided. For a shell command the tool is
   // "Bash" and the argument "command": {{"command", {json::encode(line)}}}.
   PermissionDecision ask(const Context& context, const Asker& asker, const std::string& tool, const ToolInput& input);
 
-  // For a call that the user is asked about elsewhere, as on the page of an AI session. What the rules or an earlier
-  // word settle is "allow" or "deny"; else it is "ask", with the scope that the user's word may have. The reason of
-  // that is told where it holds in every posture.
-  PermissionDecision settle(const Asker& asker, const std::string& tool, const ToolInput& input) const;
-  void allowForSession(const Asker& asker, const std::string& tool, const ToolInput& input);  // the user's word there
+  // The same without asking the user, for those who do that themselves, as on the page of an AI session. "ask" comes
+  // with the widest scope that the user may choose, and with a reason where a rule of every posture wants the question.
+  PermissionDecision verdictOn(const Asker& asker, const std::string& tool, const ToolInput& input);
+  void allowForSession(const Asker& asker, const std::string& tool, const ToolInput& input);  // as the user chose there
 
   // Puts a question to the user, whatever the rules are; only `answer` of the decision counts. Blocks as ask() does.
   PermissionDecision askUser(const Context& context, const Asker& asker, const std::string& question,
                              const std::vector<std::string>& options = {});
 
-  // The user's word on a request. False when none of that id waits any more.
+  // The user's decision on a request. False when none of that id waits any more.
   bool resolve(std::string_view reqID, PermissionDecision decision);
 
   // Denies all that waits under the key, because its run was stopped. Returns how many there were.
@@ -85,12 +83,12 @@ class Broker {
   // Whether something waits under the key, whoever is signed in now.
   bool isAsking(std::string_view genKey) const;
 
-  // What waits there for the account that is signed in now, oldest first: each the server-sent event that showed it,
-  // for those who attach later.
+  // The requests that wait there for the account that is signed in now, oldest first: the server-sent events that
+  // showed them, for those who attach later.
   std::vector<std::string> pendingFor(std::string_view genKey) const;
 
  private:
-  // What the user has allowed for a session: whose, which, and what calls.
+  // What the user has allowed for a session.
   struct Grant {
     Account account;
     std::string sessionKey, signature;
@@ -102,13 +100,15 @@ class Broker {
   struct Pending;
 
   Account accountFor(const Asker& asker) const;
-  Judged judge(const Asker& asker, const std::string& tool, const ToolInput& input) const;
+  Judged judge(const Asker& asker, const std::string& tool, const ToolInput& input);
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
-  void allowAlike(const Grant& grant);                     // with `mutex_` held
+  void notifyService(const Context& answered, const Asker& asker, const Question& question,
+                     std::function<bool()> isWatched);
+  void allowSimilar(const Grant& grant);                   // with `mutex_` held
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 
   Bridge& bridge_;
-  const std::unique_ptr<RulesetInForce> rules_;
+  RulesetInForce rules_;
   const NeedsInputNotice::Waits waits_;
   mutable std::mutex mutex_;
   std::vector<std::shared_ptr<Pending>> pending_;  // oldest first

@@ -24,7 +24,7 @@ class BrokerApprovals : public Approvals {
 
  private:
   PermissionDecision judge(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const override {
-    return broker_.settle(askerOf(request, call), call.tool, call.input);
+    return broker_.verdictOn(askerOf(request, call), call.tool, call.input);
   }
   void allowForSession(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) override {
     broker_.allowForSession(askerOf(request, call), call.tool, call.input);

@@ -108,7 +108,7 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
 
 TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   auto settled = [this](std::string_view line, const Asker& asker) {
-    auto decision = broker.settle(asker, "Bash", command(line));
+    auto decision = broker.verdictOn(asker, "Bash", command(line));
     return decision.verdict + " " + decision.scope;
   };
   EXPECT_EQ(settled("npm test", run), "allow ");
