@@ -7,7 +7,7 @@
 
 namespace pelora {
 
-// To whom something on this machine belongs. The same numbers at another service are somebody else.
+// The owner of something on this machine. The same numbers at another service are another account.
 struct Account {
   std::string service;  // the address of its API, without a trailing "/"
   std::uint64_t tenantID = 0, userID = 0;
@@ -17,15 +17,15 @@ struct Account {
   auto operator<=>(const Account&) const = default;
 };
 
-// Whose configuration this is, signed in or not.
+// The account that the configuration names, signed in or not.
 inline Account accountOf(const Config& config) { return {config.cloudBase(), config.tenantID, config.userID}; }
 
 inline std::string nameOf(const Account& account) {
   return fmt::format("{}/{}/{}", account.service, account.tenantID, account.userID);
 }
 
-// Whether the service may hand out work to this machine under the account. The user allows it for one. Where only the
-// switch stands in the file, as people write it, that is whoever is signed in.
+// Whether the service may hand out work to this machine under the account. The user allows it for one account; a file
+// with the switch alone, as people write it, allows it for any.
 inline bool localLoopEnabled(const Config& config, const Account& account) {
   return config.localLoopEnabled && (config.localLoopAccount.empty() || config.localLoopAccount == nameOf(account));
 }

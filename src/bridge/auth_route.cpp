@@ -47,7 +47,7 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
 }
 
 // People and other programs may sign in, or out, by way of the file.
-void Core::look() {
+void Core::readConfiguration() {
   bridge_.configuration().refresh();
   if (bridge_.profile() == RuntimeProfile::desktop) followSignIn(false);
 }
@@ -69,7 +69,7 @@ void Core::followSignIn(bool evenIfSame) {
     runFollowers(context);
     context.cancel();
   });
-  if (!started) context.cancel();  // who signs in again is followed then
+  if (!started) context.cancel();  // the next sign-in tries again, also with the same account
   orLog("sign-in", started);
 }
 
@@ -82,7 +82,7 @@ void Core::runFollowers(const Context& context) try {
   auto turn = runs_.take(context);
   if (!turn) return;
   auto account = accountOf(*bridge_.config());
-  bool newScope = std::exchange(followedFor_, std::nullopt) != account, all = true;
+  bool newScope = std::exchange(doneFor_, std::nullopt) != account, all = true;
   Tasks tasks(context);
   auto start = [&](std::function<void(const Context&)> work) {
     auto started = tasks.start("sign-in", std::move(work));
@@ -94,7 +94,7 @@ void Core::runFollowers(const Context& context) try {
     start([&](const Context& context) { follow(context, newScope); });
   }
   tasks.finish(context);
-  if (all && !context.ended()) followedFor_ = account;
+  if (all && !context.ended()) doneFor_ = account;
 } catch (...) {
   reportException("sign-in");
 }

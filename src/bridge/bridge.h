@@ -29,13 +29,13 @@ class Bridge {
     std::unique_ptr<DiagnosticLog> diagnostics;  // may be missing
     std::optional<SealingKey> sealingKey;        // may be missing
     RuntimeProfile profile = RuntimeProfile::desktop;
-    Account onlyFor = {};  // whom the process works for, whoever signs in; none: for them
+    Account onlyFor = {};  // the one account that the process works for; nobody's: for whoever is signed in
     Context context;       // ends when the process is told to stop
   };
   explicit Bridge(Parts parts);
   ~Bridge();
 
-  // In a process that works for one account only, it never names another: while that is signed in, nobody is.
+  // A process that works for one account only never sees another: while somebody else is signed in, it sees nobody.
   std::shared_ptr<const Config> config() const {
     auto config = parts_.configuration->snapshot();
     if (!isForOther(*config)) return config;

@@ -50,7 +50,7 @@ const ErrorKind& kindOfStatus(int status) {
   }
 }
 
-// Whose clock is wrong takes what the service wants for expired, and the service refuses what was signed by it.
+// With a wrong clock commands of the service count as expired here, and signatures of this machine there.
 void checkClock(const http::ClientResponse& response) {
   static FailureLog log("remote host");
   std::tm date{};
@@ -152,7 +152,7 @@ Result<std::string> cloudPostText(const Context& context, const CloudSession& se
   auto response = TRY(session.fetch(context, request));
   if (response.status >= 400) return fail(Error(refusalText(response), kindOfStatus(response.status)));
   auto answer = jsonOf(std::move(response));
-  return answer ? answer : fail(errors::unavailable, "{}", answer.error().text());  // from somebody on the way
+  return answer ? answer : fail(errors::unavailable, "{}", answer.error().text());  // from a proxy
 }
 
 Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,
@@ -170,8 +170,8 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
   checkClock(*response);
   auto status = response->status;
   if (status == 404 && isPage(*response)) return fail(errors::pageMissing, "HTTP 404");
-  bool fromOnTheWay = (status >= 300 && status < 400) || isPage(*response);
-  if (fromOnTheWay) {
+  bool isFromProxy = (status >= 300 && status < 400) || isPage(*response);
+  if (isFromProxy) {
     return fail(errors::unavailable, "{}", checkReply(*response).error().text());
   }
   if (response->succeeded()) return std::move(response->body);

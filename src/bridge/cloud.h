@@ -14,8 +14,8 @@ namespace pelora {
 namespace errors {
 inline constexpr ErrorKind signInExpired{"sign-in expired"};  // the service doesn't take the token any more
 inline constexpr ErrorKind unavailable{"unavailable"};        // the service can't be reached, or can't answer now
-inline constexpr ErrorKind pageMissing{"page missing"};       // by a web page: of a service without that call, or of
-                                                              // somebody on the way while the service is away
+inline constexpr ErrorKind pageMissing{"page missing"};       // a web page with status 404: of a service that lacks the
+                                                              // call, or of a proxy while the service is away
 }  // namespace errors
 
 // Who calls, and where. An operation takes it once, at its beginning, for all that it calls, reads and
@@ -62,8 +62,8 @@ class OnlyFor {
 // errors::signInExpired while that one isn't signed in.
 Result<CloudSession> signedIn(const Bridge& bridge, const Account& account);
 
-// Whether the service has done what it was asked. A redirect or a web page comes from somebody on the way
-// who wants a sign-in, however good its status is.
+// Whether the service has done what it was asked. A redirect or a web page, whatever its status, comes from a proxy
+// that wants a sign-in.
 Result<> checkReply(const http::ClientResponse& response);
 
 // What the service, or a model's server, says in JSON about a call that it refused; empty when it gives no reason.
@@ -72,8 +72,8 @@ std::string reasonOf(const http::ClientResponse& refusal);
 // The same for an error that people read, with the status: "HTTP 409: reason". A plain text counts as well.
 std::string refusalText(const http::ClientResponse& refusal);
 
-// These give the JSON that the service answers; none is an error. A refusal of what was posted reads "HTTP 409: reason"
-// and has a kind, as that of remoteHostRequest() has: it is errors::unavailable when somebody on the way has answered.
+// These give the JSON that the service answers; an empty answer is an error. A refusal of what was posted reads
+// "HTTP 409: reason" and has the kinds of remoteHostRequest(); errors::unavailable when a proxy has answered.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration time = 15s);
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,

@@ -115,13 +115,13 @@ std::string Configuration::fault() const {
 Result<Config> Configuration::parse(std::string_view text) const {
   auto config = TRY(record_file::decode<Config>(file_, text));
   if (config.apiBase.empty()) config.apiBase = product::defaultAPIBase;
-  auto settle = [&](std::string_view name, std::string& folder) -> Result<> {
+  auto makeAbsolute = [&](std::string_view name, std::string& folder) -> Result<> {
     if (!text::isBlank(folder)) folder = TRY_IN(fmt::format("{}: {}", file_.string(), name), fromHome(folder));
     return {};
   };
-  TRY(settle("local_data_dir", config.localDataDir));
-  TRY(settle("local_models_dir", config.localModelsDir));
-  TRY(settle("video_tools_dir", config.videoToolsDir));
+  TRY(makeAbsolute("local_data_dir", config.localDataDir));
+  TRY(makeAbsolute("local_models_dir", config.localModelsDir));
+  TRY(makeAbsolute("video_tools_dir", config.videoToolsDir));
   // Never written: it moves with the home folder.
   if (text::isBlank(config.localDataDir)) config.localDataDir = product::dataFolder();
   return config;

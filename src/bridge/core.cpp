@@ -47,7 +47,7 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
 Core::Core(Bridge& bridge, Followers followers)
     : bridge_(bridge), followers_(std::move(followers)), session_(sessionOf(*bridge.config())) {
   following_.cancel();
-  followedFor_ = accountOf(*bridge.config());
+  doneFor_ = accountOf(*bridge.config());
 }
 
 Room Core::room() {
@@ -60,10 +60,10 @@ Room Core::room() {
   room.run("sweeper", [this](const Context& context) {
     while (context.sleep(60s)) {
       bridge_.generations().sweep();
-      look();
+      readConfiguration();
     }
   });
-  room.beforeEach = [this] { look(); };
+  room.beforeEach = [this] { readConfiguration(); };
   if (bridge_.profile() == RuntimeProfile::hosted) return room;
   room.answer("/auth", http::with(&Core::handleAuth, *this));
   room.answer("/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));

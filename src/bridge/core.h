@@ -35,7 +35,7 @@ class Core {
  private:
   void handleAuth(http::Request& request, http::ResponseWriter& reply);
   void handleDevEnvironment(http::Request& request, http::ResponseWriter& reply);
-  void look();
+  void readConfiguration();
   void followSignIn(bool evenIfSame);
   bool isFollowed(const CloudSession& session, bool evenIfSame) const;
   void runFollowers(const Context& context);
@@ -43,13 +43,13 @@ class Core {
   Bridge& bridge_;
   const Followers followers_;
 
-  Turns signIns_;  // taken by whoever changes what follows
+  Turns signIns_;  // one sign-in after the other
   mutable std::mutex mutex_;
-  CloudSession session_;  // that was followed last
-  Context following_;     // that of the last sign-in's followers; ended with them
+  CloudSession session_;  // the last sign-in that the followers were called for
+  Context following_;     // ends with their work in the background
 
-  Turns runs_;                          // taken while they run
-  std::optional<Account> followedFor_;  // whom they were last all done for; for whoever has the turn
+  Turns runs_;                      // one sign-in's work in the background after the other's
+  std::optional<Account> doneFor_;  // the account for which all of it was last done; for whoever has the turn
 };
 
 }  // namespace pelora

@@ -17,14 +17,14 @@ inline constexpr ErrorKind noDaemon{"no daemon"};  // the configuration names no
 Result<http::ClientResponse> callDaemon(Bridge& bridge, const Context& context, std::string_view path,
                                         std::string body);
 
-// Reads from a route that is open to every program of this machine.
+// The same for a GET, without the secret that callDaemon() sends: for routes open to every program of this machine.
 Result<http::ClientResponse> askDaemon(Bridge& bridge, const Context& context, std::string_view path);
 
-// For whom the process works that has made a call of the first kind: the account under which its agent began, else
+// The account that a process works for which has called by callDaemon(): the one under which its agent began, else
 // whoever is signed in now.
 Account accountOfCaller(const http::Request& request, Bridge& bridge);
 
-// `handler` for calls of the first kind alone. Others are answered with 405 "method not allowed" or 403 "forbidden".
+// `handler` for calls by callDaemon() alone. Others are answered with 405 "method not allowed" or 403 "forbidden".
 http::Handler fromOwnProcess(http::Handler handler);
 
 }  // namespace pelora

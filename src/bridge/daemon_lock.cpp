@@ -9,17 +9,17 @@ fs::path fileOf(const Configuration& configuration) {
   return file.parent_path() / fmt::format(".{}.daemon", file.filename().string());
 }
 
-Result<> tellFolder(const Descriptor& lock, const fs::path& folder) {
+Result<> writeDataFolder(const Descriptor& lock, const fs::path& folder) {
   if (::ftruncate(lock.number(), 0) != 0) return fail(Error::ofSystem(errno));
   return files::writeAll(lock.number(), folder.string());
 }
 
 fs::path dataFolder(const Configuration& configuration) {
   auto named = configuration.snapshot()->dataFolder();
-  auto told = files::read(fileOf(configuration));
-  if (!told || told->empty() || *told == named) return named;
+  auto written = files::read(fileOf(configuration));
+  if (!written || written->empty() || *written == named) return named;
   bool isRunning = !files::lock(Context().within(0ns), fileOf(configuration));
-  return isRunning ? fs::path(*told) : named;
+  return isRunning ? fs::path(*written) : named;
 }
 
 }  // namespace pelora::daemon_lock

@@ -7,10 +7,10 @@ namespace pelora::daemon_lock {
 
 fs::path fileOf(const Configuration& configuration);
 
-// Tells other processes where the daemon keeps its data.
-Result<> tellFolder(const Descriptor& lock, const fs::path& folder);
+// Writes into the locked file where the daemon keeps its data, for dataFolder() in other processes.
+Result<> writeDataFolder(const Descriptor& lock, const fs::path& folder);
 
-// Where that of a running daemon is. The configuration may name another one by now, for the next start; without a
+// The data folder of the running daemon. The configuration may name another one by now, for the next start; without a
 // daemon it is that one.
 fs::path dataFolder(const Configuration& configuration);
 

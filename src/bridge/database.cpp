@@ -59,7 +59,7 @@ struct Database::State {
   void keep(std::unique_ptr<Connection> connection);
 
   // Lets others write, and waits until what was written with `writer` is safe.
-  Result<> settle(Lease writer);
+  Result<> finishWrite(Lease writer);
 
   // A writer for the file that stands there by now, a fresh one in the place of a damaged one.
   Result<std::unique_ptr<Connection>> openWithTables();
@@ -147,7 +147,7 @@ void Database::State::keep(std::unique_ptr<Connection> connection) {
   if (idleReaders.size() < mostIdleReaders) idleReaders.push_back(std::move(connection));
 }
 
-Result<> Database::State::settle(Lease writer) {
+Result<> Database::State::finishWrite(Lease writer) {
   auto log = writer->unsafeWrites();
   bool replaced = database_file::identityOf(file) != writer->file();
   writer.reset();
@@ -299,14 +299,14 @@ Result<std::int64_t> Database::run(const Context& context, const Query& query) {
     changed = writer->run(query);
   }
   if (!changed) return changed;
-  TRY(state_->settle(std::move(writer)));
+  TRY(state_->finishWrite(std::move(writer)));
   return changed;
 }
 
 Result<> Database::transact(const Context& context, const std::function<Result<>(Transaction&)>& work) {
   auto writer = TRY(state_->writer(context));
   TRY(transactOn(*writer, "BEGIN IMMEDIATE", work));
-  return state_->settle(std::move(writer));
+  return state_->finishWrite(std::move(writer));
 }
 
 Result<> Database::transactOn(Connection& connection, std::string_view begin,

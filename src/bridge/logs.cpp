@@ -39,14 +39,14 @@ std::string stamped(std::string_view prefix, std::string_view text) {
 }
 
 // With an expired sign-in everything fails that calls the service, every minute again.
-bool isToldAlready(const Error& error) {
+bool isLoggedAlready(const Error& error) {
   static std::mutex mutex;
-  static std::optional<Clock::time_point> toldAt;
+  static std::optional<Clock::time_point> loggedAt;
   if (!error.is(errors::signInExpired)) return false;
   std::lock_guard lock(mutex);
   auto now = Clock::now();
-  if (toldAt && now - *toldAt < 1h) return true;
-  toldAt = now;
+  if (loggedAt && now - *loggedAt < 1h) return true;
+  loggedAt = now;
   return false;
 }
 
@@ -55,7 +55,7 @@ bool isToldAlready(const Error& error) {
 void logLine(std::string_view text) { tell(stamped("[pelora-bridge]", text)); }
 
 void orLog(std::string_view what, const Result<>& done) {
-  if (!done && !isToldAlready(done.error())) logLine(fmt::format("{}: {}", what, done.error().text()));
+  if (!done && !isLoggedAlready(done.error())) logLine(fmt::format("{}: {}", what, done.error().text()));
 }
 
 void FailureLog::note(const Result<>& done) {

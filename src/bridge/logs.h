@@ -14,17 +14,17 @@ namespace pelora {
 // these lines to pages, so no secret may stand in them.
 void logLine(std::string_view text);
 
-// For work that nobody waits for: tells a failure there, as "<what>: <error>". That the sign-in has expired is
-// told once an hour, however much fails by it.
+// For work whose caller has gone on: logs a failure, as "<what>: <error>". That the sign-in has expired is logged once
+// an hour, however much fails by it.
 void orLog(std::string_view what, const Result<>& done);
 
-// The same for what may fail only because its context has ended.
+// The same, but not for what has failed because its context has ended.
 template <class T>
 void orLog(const Context& context, std::string_view what, const Result<T>& result) {
   if (!result && !context.ended()) orLog(what, fail(result.error()));
 }
 
-// For what is tried again and again: a failure is told when it isn't the one of the last time. Any thread may call.
+// For what is tried again and again: logs a failure when it isn't the one of the last time. Any thread may call.
 class FailureLog {
  public:
   explicit FailureLog(std::string what) : what_(std::move(what)) {}

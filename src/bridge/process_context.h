@@ -25,25 +25,25 @@ struct ToolScope {
 struct ToolContext {
   std::string conversationID, nonce;  // by the nonce the daemon knows the process
   ToolScope scope;
-  std::string runID = {};  // in whose name the agent asks the user; empty in a chat
-  Account account = {};    // under which the agent's work began; none: whoever is signed in
-  bool isRemote = false;   // somebody asks from elsewhere, and the conversation is a session of theirs
+  std::string runID = {};  // of the run that the agent works on; empty in a chat
+  Account account = {};    // under which the agent's work began; nobody's: whoever is signed in
+  bool isRemote = false;   // the user asks from another device, and the conversation is a session there
   bool isWatched = false;  // somebody sees on the stream what the tools ask and make
 
-  // As the daemon of this machine knows it.
+  // The key of the conversation in the daemon of this machine.
   std::string localConversation() const;
 
   // The stream on which the user sees what the tools make: that of the run, if it is one.
   std::string stream() const { return runID.empty() ? localConversation() : runID; }
 };
 
-// Sessions from elsewhere have numbers of their own, and a chat here may have the same.
+// The key of a session on another device: a chat of this machine may have the same number.
 std::string remoteConversation(std::string_view session);
 
-// The variables for such a process; a video project, a run and an account travel by file only.
+// The variables that make up the context, but for a video project, a run and an account, which are only passed by file.
 std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& context);
 
-// What this process has been told. Empty where it hasn't.
+// The context of this process. What has no variable is empty.
 ToolContext toolContextFromEnv();
 
 struct MCPProcessContext {
@@ -51,7 +51,7 @@ struct MCPProcessContext {
   std::vector<std::uint64_t> visualReferenceFileIDs;
   std::string runID = {};
   Account account = {};
-  Variables environment;  // what tools need of the daemon's: some agents start their server with next to none
+  Variables environment;  // those of the daemon's that tools need: some agents start their server with next to none
   std::string internalSecret;
 
   void members(auto&& json) {
@@ -75,14 +75,14 @@ struct MCPProcessContext {
 MCPProcessContext newMCPProcessContext(const Account& account, std::string conversationID, std::string toolNonce,
                                        const ToolScope& scope);
 
-// Set for a process that works in an AI turn: nobody there sees what its tools ask or make. The agent's own questions
-// are shown.
+// Set in an AI turn whose conversation nobody watches: what tools ask or make would go unseen. The agent's own
+// questions are shown.
 inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
 
-// Set for one whose agent answers somebody elsewhere.
+// Set where the agent answers the user's question from another device.
 inline constexpr auto remoteSessionVariable = "PELORA_TOOL_REMOTE_SESSION";
 
-// The hash of a script in the video project that the user lets the tools run, though others than we have written it.
+// The hash of a script in the video project that this program hasn't written, and that the user lets the tools run.
 inline constexpr auto allowedScriptVariable = "PELORA_TOOL_ALLOWED_SCRIPT";
 
 // The new file in that folder.
@@ -92,8 +92,8 @@ Result<fs::path> writeMCPProcessContext(const fs::path& folder, const MCPProcess
 // first thread starts.
 Result<> applyMCPProcessContext(const fs::path& file);
 
-// What the daemon and the processes that it starts know of each other: `PELORA_INTERNAL_SECRET`, else
-// a value of this process.
+// By which the daemon and the processes that it starts know each other: `PELORA_INTERNAL_SECRET`, else a random value
+// of this process.
 std::string internalLoopbackSecret();
 
 // "3,17", without zeros; read back, each once.

@@ -9,8 +9,8 @@
 
 namespace pelora {
 
-// What a part of the daemon does there by itself: answer requests and run loops. The part is a plain
-// object that tells this in one function, `Room room()`, and must outlive what it told.
+// The requests that a part of the daemon answers and the loops that it runs. The part is a plain object that hands this
+// out by its function `Room room()`, and must outlive it.
 struct Room {
   struct Loop {
     std::string name;

@@ -61,7 +61,8 @@ Result<Descriptor> becomeTheDaemon(Bridge& bridge) {
   while (true) {
     auto lock = files::lock(Context().within(100ms), lockFile);
     if (lock) {
-      orLog("agents may look for the data elsewhere", daemon_lock::tellFolder(*lock, bridge.config()->dataFolder()));
+      orLog("agents may look for the data elsewhere",
+            daemon_lock::writeDataFolder(*lock, bridge.config()->dataFolder()));
       return lock;
     }
     if (!lock.error().is(errors::timedOut)) {

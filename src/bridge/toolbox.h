@@ -90,7 +90,7 @@ class Toolbox {
   using Step = std::function<Result<>(const Context& context, std::string_view name, const json::Raw& result)>;
   void afterCall(Step step) { steps_.push_back(std::move(step)); }
 
-  // Brings in a part of what an agent is told when it connects; may be empty at times.
+  // Adds a part to the instructions that an agent gets when it connects; may be empty at times.
   using Instruction = std::function<std::string(const Context& context)>;
   void instruct(Instruction text) { instructions_.push_back(std::move(text)); }
 
@@ -107,12 +107,12 @@ class Toolbox {
 
   std::string instructions(const Context& context) const;
 
-  // Whoever has tools that come and go tells here that they have, and the one who passes it on to an agent waits for
-  // it. Several changes may count as one. False when the context ended first.
+  // For sources whose tools have changed, and for the server that notifies its agent of it. Several changes may count
+  // as one. False when the context ended first.
   void listChanged() { changed_.offer(0); }
   bool awaitChange(const Context& context) const { return changed_.pop(context).has_value(); }
 
-  // Takes over what others have written into config.json, by which tools come and go. True when there was something.
+  // Reads config.json again, whose switches make tools come and go. True when it has changed.
   bool refresh() const { return bridge_.configuration().refresh(); }
 
  private:

@@ -69,7 +69,7 @@ TEST(DaemonLock, TellsWhereARunningDaemonHasItsData) {
   name("first");
   EXPECT_EQ(daemon_lock::dataFolder(*configuration), folder.path() / "first");
   auto daemon = files::lock(Context(), daemon_lock::fileOf(*configuration)).value();
-  ASSERT_TRUE(daemon_lock::tellFolder(daemon, folder.path() / "first"));
+  ASSERT_TRUE(daemon_lock::writeDataFolder(daemon, folder.path() / "first"));
   name("second");
   EXPECT_EQ(daemon_lock::dataFolder(*configuration), folder.path() / "first");
   daemon.close();
