@@ -10,7 +10,7 @@
 
 namespace pelora::agents {
 
-// The versions of a program that were tried.
+// The versions of a program that this one was tested with.
 struct ManagedCompatibility {
   std::string minimum, maximum;
 };
@@ -31,9 +31,9 @@ struct SignInFile {
 // All that is known of an agent without its program.
 struct AgentFacts {
   std::string name, label;
-  std::string product;                       // that works under this name: "Claude Code"
-  std::string provider;                      // of its models, until it has told them
-  std::vector<std::string> ownChoices = {};  // names that leave the model to the program
+  std::string product;                       // "Claude Code"
+  std::string provider;                      // of its models, as long as it hasn't listed them
+  std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
   std::string program;
   std::string DevEnvironment::*chosenPath;  // the program that the user has named
   ManagedCompatibility tried;
@@ -43,16 +43,16 @@ struct AgentFacts {
   std::optional<SignInFile> signIn = {};
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that speaks with it
-  std::map<std::string, std::string> homes = {};  // of its own: variables, and places in its folder
+  std::map<std::string, std::string> homes = {};  // variables, each with its path below the agent's own folder
   runtime::RuntimeCapabilities capabilities;
 };
 
 const std::vector<AgentFacts>& allAgents();
 
-// None for any name that is none of an agent.
+// Null for any other name.
 const AgentFacts* findAgent(std::string_view name);
 
-// The same, but any other name means Claude.
+// Those of Claude for any other name.
 const AgentFacts& factsOf(std::string_view agent);
 
 // The instance by which the agent does AI turns: "codex-desktop".

@@ -8,8 +8,8 @@
 
 namespace pelora::agents {
 
-// A model service as an agent's program gets to know it: behind the gateway, with a grant in the key's place. Whatever
-// the program knows, the commands of its agent can print, for the model to read.
+// A model service as an agent's program sees it: behind the gateway, with a grant in the key's place. Whatever the
+// program knows, the commands of its agent can print, for the model to read.
 struct LentService {
   ModelService service;
   std::shared_ptr<const void> grant;  // ends with this

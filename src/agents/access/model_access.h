@@ -7,7 +7,7 @@
 
 namespace pelora::agents {
 
-// Which program does the work of a request, with which model, and what opens the way to it. Requests for chats, runs
+// Which program does the work of a request, with which model, and the key or sign-in for that. Requests for chats, runs
 // and builds contain this and list its members among their own. Keys and sign-ins are sealed for this device.
 struct ModelAccess {
   std::string cli, model, reasoningEffort;
@@ -48,8 +48,8 @@ struct PlannerChoice {
   }
 };
 
-// Put what `execution` says into the other members, so that nothing after them need look at it. Without one nothing
-// changes. They come before any other check of a request; after an error it is of no more use.
+// Copy what `execution` says into the other members, which are all that later code reads. To be called before any other
+// check of a request; one for which they fail must not be used.
 Result<> applyChatExecution(ModelAccess& access);
 Result<> applyExecution(ModelAccess& access);                          // of a run
 Result<> applyExecution(ModelAccess& access, PlannerChoice& planner);  // of a build

@@ -7,7 +7,7 @@
 
 namespace pelora::agents {
 
-// Tells the service that a run waits for its user while nobody watches it here, so that it can call them.
+// Notifies the service that a run waits for its user's answer while nobody watches it here, so that it can call them.
 struct NeedsInputNotice {
   std::string url, token;
   std::string body;                // JSON
@@ -17,7 +17,7 @@ struct NeedsInputNotice {
     Duration first = 25s, again = 600s;
   };
 
-  // Waits, and tells twice at most, until the question is `answered`. Who watches at the first look knows.
+  // Sends the notice after each of these waits, until the question is `answered` or somebody watches.
   void watch(const Context& answered, const Waits& waits) const;
 };
 

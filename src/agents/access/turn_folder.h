@@ -5,15 +5,14 @@
 
 namespace pelora::agents {
 
-// For what an agent looks at in one turn and the user's repository must not hold, such as pictures. It goes with its
-// owner.
+// For files of one turn that don't belong into the user's repository, such as pictures.
 Result<TemporaryFolder> makeTurnFolder();
 
-// The same for all by which agents, their tools and their containers start: settings, sign-ins. An agent can write into
-// the system's temporary folder from within its sandbox, and would have programs started outside.
+// For settings and sign-ins with which agents, their tools and containers start. It isn't in the system's temporary
+// folder: there an agent can write from within its sandbox, and so would have programs started outside.
 Result<TemporaryFolder> makeToolFolder(const Config& config);
 
-// Removes those that killed processes have left.
+// Removes the folders of both kinds that killed processes have left.
 void removeLeftTurnFolders(const Config& config);
 
 }  // namespace pelora::agents

@@ -7,17 +7,17 @@
 #include "base/context.h"
 #include "bridge/generations.h"
 
-// What those who watch a turn of an agent's program are told beside its answer.
+// Status and errors for those who watch a turn of an agent's program.
 namespace pelora::agents {
 
-// How far it is.
+// "Codex is working - 30 seconds elapsed"
 void recordStatus(Generation& generation, std::string_view message);
 
 inline constexpr std::string_view noResponse = "The assistant did not return a response. Please try again.";
 inline constexpr std::string_view brokenOff = "The assistant's answer broke off before its end. Please try again.";
 
-// What the user is told about a turn that brought no answer; empty when it did, or when it was taken back. `stalled`
-// tells that the agent was ended for its silence.
+// The message for a turn without an answer; empty when there is one, or the turn was cancelled. `stalled`: it was ended
+// because the agent was silent.
 std::string_view chatRunOutcome(const Context& turn, bool stalled, std::string_view answer);
 
 // How the same turn went, in a word for the log: "success", "error", "stalled", "timed_out" or "cancelled".

@@ -11,16 +11,16 @@
 namespace pelora::agents {
 
 struct WatchTimes {
-  Duration between = 15s;   // words to those who watch
-  Duration silence = 300s;  // so long is borne
-  Duration whole = 24h;     // of work; most turns have a limit of their own
+  Duration between = 15s;   // between two status messages
+  Duration silence = 300s;  // after which the agent counts as stalled
+  Duration whole = 24h;     // longest work; most turns have a limit of their own
 };
 
-// Stands by while an agent works: tells those who watch that it does, and ends it when nothing has been heard of it for
-// too long, or it never comes to an end. While a tool works or the user is asked, no time passes. Any thread may call.
+// Sends status messages to those who watch while an agent works, and ends its turn when it is silent for too long or
+// never finishes. The time while a tool works or the user is asked doesn't count. Any thread may call.
 class TurnWatch {
  public:
-  // Until it's destroyed. When the agent is too silent, `turn` is cancelled; when it takes too long, that times out.
+  // Watches until it's destroyed. `turn` is cancelled when the agent has stalled, and timed out when it takes too long.
   TurnWatch(const Context& turn, Generation& generation, std::string_view agent, std::function<bool()> waitsForUser,
             WatchTimes times = {});
 

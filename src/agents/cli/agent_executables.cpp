@@ -8,8 +8,9 @@ namespace pelora::agents {
 namespace {
 
 // `words`: the program and its arguments.
-Command managedCommand(const Launcher& launcher, const CLILaunchMode& mode, const std::vector<std::string>& words,
-                       const Variables& variables, const fs::path& folder) {
+Command managedCommand(const Launcher& launcher, const ManagedExecutable& executable,
+                       const std::vector<std::string>& words, const fs::path& folder) {
+  const auto& [cli, mode, verified, variables] = executable;
   if (mode.viaWSL) return wslProgramCommand(mode.distro, words, variables, folder);
   auto environment = launcher.environmentFor(mode);
   refuseHiddenRepositories(environment);
@@ -29,10 +30,8 @@ ManagedExecutable resolveManagedCLIExecutable(Launcher& launcher, const Context&
 }
 
 Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& executable,
-                          const std::vector<std::string>& arguments, const Variables& variables,
-                          const fs::path& folder) {
-  return managedCommand(launcher, executable.mode, cliWords(executable.mode, executable.cli, arguments), variables,
-                        folder);
+                          const std::vector<std::string>& arguments, const fs::path& folder) {
+  return managedCommand(launcher, executable, cliWords(executable.mode, executable.cli, arguments), folder);
 }
 
 fs::path resolveManagedClaudeHelper() {
@@ -47,12 +46,12 @@ fs::path resolveManagedClaudeHelper() {
   return {};
 }
 
-Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& context, const ManagedExecutable& claude,
-                                           const fs::path& helper, Variables variables, const fs::path& folder) {
+Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& context, ManagedExecutable claude,
+                                           const fs::path& helper, const fs::path& folder) {
   if (helper.empty()) return fail("managed Claude helper is unavailable");
   std::string program = TRY_IN("prepare managed Claude CLI", materializeManagedClaudeCLI(context, helper));
   if (program.empty()) program = claude.mode.binOverride;
-  if (!program.empty()) variables.insert_or_assign("PELORA_CLAUDE_CLI_PATH", program);
+  if (!program.empty()) claude.variables.insert_or_assign("PELORA_CLAUDE_CLI_PATH", program);
 
   std::string node = "node";
   if (!claude.mode.viaWSL) {
@@ -60,7 +59,7 @@ Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& co
     if (!found) return fail("Node.js 18 or newer is required for the managed Claude helper");
     node = *found;
   }
-  return managedCommand(launcher, claude.mode, {node, cliExecutablePath(claude.mode, helper)}, variables, folder);
+  return managedCommand(launcher, claude, {node, cliExecutablePath(claude.mode, helper)}, folder);
 }
 
 }  // namespace pelora::agents

@@ -8,15 +8,14 @@ namespace pelora::agents {
 struct ManagedExecutable {
   std::string cli;  // the agent's name
   CLILaunchMode mode;
-  bool verified = false;  // found by the bridge, not named by the user
+  bool verified = false;     // found by the bridge, not named by the user
+  Variables variables = {};  // for its process, over those that programs get anyway
 };
 
 ManagedExecutable resolveManagedCLIExecutable(Launcher& launcher, const Context& context, const std::string& agent);
 
-// `variables` win over those that programs get anyway.
 Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& executable,
-                          const std::vector<std::string>& arguments, const Variables& variables,
-                          const fs::path& folder);
+                          const std::vector<std::string>& arguments, const fs::path& folder);
 
 // The script that speaks with Claude, in the folder that `PELORA_CLAUDE_HELPER_DIR` names or else beside this program.
 // Empty when there is none.
@@ -24,7 +23,7 @@ fs::path resolveManagedClaudeHelper();
 
 // That script in Node.js. It is told in `PELORA_CLAUDE_CLI_PATH` which Claude to start, unless that is the one on its
 // search path.
-Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& context, const ManagedExecutable& claude,
-                                           const fs::path& helper, Variables variables, const fs::path& folder);
+Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& context, ManagedExecutable claude,
+                                           const fs::path& helper, const fs::path& folder);
 
 }  // namespace pelora::agents

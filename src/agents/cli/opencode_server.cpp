@@ -46,15 +46,15 @@ Result<> ManagedOpenCodeServer::start() {
   auto port = TRY_IN("could not allocate a port for opencode", http::portForServer());
   // Without a password every page in a browser and every user of this machine could have it run commands.
   auto password = randomHex(24);
-  auto variables = options_.variables;
+  auto executable = options_.executable;
+  auto& variables = executable.variables;
   variables["OPENCODE_SERVER_USERNAME"] = "opencode";
   variables["OPENCODE_SERVER_PASSWORD"] = password;
   // A repository's settings could run commands and send the user's keys elsewhere.
   variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
-  auto command =
-      managedCLICommand(launcher_, options_.executable,
-                        {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"},
-                        variables, options_.folder);
+  auto command = managedCLICommand(
+      launcher_, executable,
+      {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"}, options_.folder);
   activatePython(*command.environment, options_.folder);
   mark_.putOn(command);
 

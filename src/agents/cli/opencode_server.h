@@ -16,7 +16,6 @@ class ManagedOpenCodeServer {
  public:
   struct Options {
     ManagedExecutable executable;
-    Variables variables;
     fs::path folder;
     std::function<void(std::string_view line)> log;  // what the server says
   };
@@ -27,14 +26,14 @@ class ManagedOpenCodeServer {
   // stops waiting leaves the server to the next one.
   Result<std::string> ensure(const Context& context);
 
-  // Ends it whenever nobody has called for so long and `isUnused` agrees. The next call starts another. Where it had
-  // one call only, that was for its list of models, which is asked for all day long.
+  // Stops the server when the last call was `time` ago and `isUnused` agrees; the next call starts another. A server
+  // with one call has only listed its models, as happens all day long, and stops sooner.
   void restWhen(std::function<bool()> isUnused, Duration time = 5min, Duration afterOneCall = 1min);
 
   // With all that its agents run. The next call starts another.
   void stop();
 
-  // Ends what agents have left running in the background. While there is no turn, that is.
+  // Ends what agents have left running in the background. Only while there is no turn.
   void endLeftCommands();
 
   // For good. Whoever waits in ensure() fails.

@@ -49,7 +49,7 @@ class BrokerApprovals : public Approvals {
 // What one agent's adapters are made of, as often as its program has to start anew.
 struct Workshop {
   Launcher& launcher;
-  ManagedCLISetup setup;
+  ManagedExecutable executable;
   runtime::ProviderInstance base;
   fs::path folder;  // where the program starts, above those of the conversations
   LoadFile attachment;
@@ -57,10 +57,10 @@ struct Workshop {
   std::shared_ptr<Approvals> approvals;
 
   Bridge& bridge() const { return launcher.bridge(); }
-  std::string folderForAgent() const { return cliExecutablePath(setup.executable.mode, folder); }
+  std::string folderForAgent() const { return cliExecutablePath(executable.mode, folder); }
 
   Command command(const std::vector<std::string>& arguments) const {
-    return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
+    return managedCLICommand(launcher, executable, arguments, folder);
   }
 
   AgentProcess::Log log(std::string_view program) const {
@@ -73,9 +73,8 @@ struct Workshop {
 using Built = Result<std::shared_ptr<AgentAdapter>>;
 
 Built buildClaude(const Workshop& shop) {
-  auto helper = shop.setup.helper.value_or("");
-  auto command = TRY(managedClaudeHelperCommand(shop.launcher, shop.bridge().context(), shop.setup.executable, helper,
-                                                shop.setup.variables, shop.folder));
+  auto command = TRY(managedClaudeHelperCommand(shop.launcher, shop.bridge().context(), shop.executable,
+                                                resolveManagedClaudeHelper(), shop.folder));
   return TRY(ClaudeAdapter::start({.instance = shop.base,
                                    .command = std::move(command),
                                    .workingDirectory = shop.folderForAgent(),
@@ -103,7 +102,7 @@ Built buildCursor(const Workshop& shop) {
   return TRY(CursorAdapter::start({.instance = shop.base,
                                    .command = shop.command({"acp"}),
                                    .workingDirectory = shop.folderForAgent(),
-                                   .resumeVerified = shop.setup.executable.verified,
+                                   .resumeVerified = shop.executable.verified,
                                    .errorOutput = shop.log("cursor-acp"),
                                    .attachment = shop.attachment,
                                    .tools = shop.tools,
@@ -117,10 +116,8 @@ struct OpenCode {
 };
 
 Built buildOpenCode(const Workshop& shop) {
-  auto variables = shop.setup.variables;
-  variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
-  ManagedOpenCodeServer::Options options{shop.setup.executable, std::move(variables), shop.folder,
-                                         shop.log("opencode-runtime")};
+  ManagedOpenCodeServer::Options options{shop.executable, shop.folder, shop.log("opencode-runtime")};
+  options.executable.variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
   auto own = std::make_shared<OpenCode>();
   own->server = std::make_unique<ManagedOpenCodeServer>(shop.launcher, std::move(options));
   auto& server = *own->server;
@@ -146,11 +143,10 @@ Built buildOpenCode(const Workshop& shop) {
 }
 
 // Where the agent keeps the user's sign-in. Empty when it can't be told.
-fs::path signInFile(const ManagedCLISetup& setup) {
-  const auto& [mode, cli] = std::tie(setup.executable.mode, setup.executable.cli);
-  if (mode.viaWSL) return {};
-  if (cli == "opencode") return setup.variables.at("XDG_DATA_HOME") + "/opencode/auth.json";
-  const auto& signIn = factsOf(cli).signIn;
+fs::path signInFile(const ManagedExecutable& agent) {
+  if (agent.mode.viaWSL) return {};
+  if (agent.cli == "opencode") return agent.variables.at("XDG_DATA_HOME") + "/opencode/auth.json";
+  const auto& signIn = factsOf(agent.cli).signIn;
   return signIn ? signIn->path() : fs::path();
 }
 
@@ -173,11 +169,11 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                                                           Broker& broker) {
   auto& bridge = launcher.bridge();
   const auto& facts = factsOf(agent);
-  auto setup = TRY(managedCLISetup(launcher, context, agent));
+  auto executable = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
   auto folder = conversationFolders(*bridge.config());
-  auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
-                                                                    const runtime::ExecutionRequest& request) {
+  auto tools = [=, &bridge, &builder, mode = executable.mode](const Context&,
+                                                              const runtime::ExecutionRequest& request) {
     return prepareManagedMCPContext(bridge, builder, agent, mode, request);
   };
   auto attachment = [loader = ManagedAttachmentLoader(bridge, root)](const Context& caller,
@@ -185,13 +181,11 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, accountOfTurn(request), reference);
   };
-  auto place = [&bridge, mode = setup.executable.mode](auto& request) {
-    return giveFolder(request, *bridge.config(), mode);
-  };
-  const Workshop shop{launcher,   setup, managedProviderInstance(facts, bridge),   folder,
-                      attachment, tools, std::make_shared<BrokerApprovals>(broker)};
+  auto place = [&bridge, mode = executable.mode](auto& request) { return giveFolder(request, *bridge.config(), mode); };
+  const Workshop shop{launcher,   executable, managedProviderInstance(facts, bridge),   folder,
+                      attachment, tools,      std::make_shared<BrokerApprovals>(broker)};
 
-  auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
+  auto probe = std::make_shared<ManagedSetupProbe>(launcher, executable);
   AgentProvider::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
@@ -203,7 +197,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
   if (agent == "opencode") options.build = [shop] { return buildOpenCode(shop); };
   // Claude reads it anew for each turn.
-  if (auto file = signInFile(setup); !file.empty() && agent != "claude") {
+  if (auto file = signInFile(executable); !file.empty() && agent != "claude") {
     options.signInChanged = [check = std::make_shared<files::ChangeCheck>(file)] { return check->changed(); };
   }
   return std::make_shared<AgentProvider>(std::move(options));

@@ -6,16 +6,16 @@ namespace pelora::agents {
 
 namespace {
 
-std::string loginLine(const ManagedCLISetup& setup, const fs::path& folder) {
-  const auto& mode = setup.executable.mode;
-  auto words = cliWords(mode, setup.executable.cli, factsOf(setup.executable.cli).loginArguments);
+std::string loginLine(const ManagedExecutable& agent, const fs::path& folder) {
+  const auto& mode = agent.mode;
+  auto words = cliWords(mode, agent.cli, factsOf(agent.cli).loginArguments);
   std::string line = "cd " + shellQuoted(folder.string()) + "; env";
   if (mode.viaWSL) {
-    auto command = wslProgramCommand(mode.distro, words, setup.variables);
+    auto command = wslProgramCommand(mode.distro, words, agent.variables);
     words = {command.program};
     words.insert(words.end(), command.arguments.begin(), command.arguments.end());
   } else {
-    for (const auto& [name, value] : setup.variables) line += " " + shellQuoted(name + "=" + value);
+    for (const auto& [name, value] : agent.variables) line += " " + shellQuoted(name + "=" + value);
   }
   for (const auto& word : words) line += " " + shellQuoted(word);
   return line;
@@ -46,9 +46,9 @@ Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, cons
   return bridge.tasks().start("terminal", [opening](const Context& context) { (void)opening->wait(context); });
 }
 
-Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedCLISetup& setup, const fs::path& folder) {
-  auto line = loginLine(setup, folder);
-  auto opened = openTerminalWindow(launcher.bridge(), launcher.environmentFor(setup.executable.mode), line);
+Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedExecutable& agent, const fs::path& folder) {
+  auto line = loginLine(agent, folder);
+  auto opened = openTerminalWindow(launcher.bridge(), launcher.environmentFor(agent.mode), line);
   if (opened || !opened.error().is(errors::notFound)) return opened;
   return fail(errors::notFound, "{}, or run this yourself: {}", opened.error().text(), line);
 }

@@ -8,6 +8,6 @@ namespace pelora::agents {
 Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, const std::string& line);
 
 // Opens one for the agent's own sign-in, which the next set-up status sees.
-Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedCLISetup& setup, const fs::path& folder);
+Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedExecutable& agent, const fs::path& folder);
 
 }  // namespace pelora::agents

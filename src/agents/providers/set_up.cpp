@@ -275,12 +275,12 @@ void SetUp::handleSetupCliLogin(http::Request& request, http::ResponseWriter& re
 
 void SetUp::login(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
   if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
-  auto setup = managedCLISetup(launcher_, context, agent);
-  if (!setup) return http::writeError(reply, 400, setup.error().text());
-  if (!setup->executable.mode.found) return http::writeError(reply, 404, cliNotFoundMessage(agent));
+  auto executable = managedCLISetup(launcher_, context, agent);
+  if (!executable) return http::writeError(reply, 400, executable.error().text());
+  if (!executable->mode.found) return http::writeError(reply, 404, cliNotFoundMessage(agent));
   auto project = bridge_.device().devEnvironment().projectRoot;
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
-  auto opened = openManagedProviderLogin(launcher_, *setup, folder);
+  auto opened = openManagedProviderLogin(launcher_, *executable, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
   auto line = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ");
   http::writeJSON(reply, 200, json::object("launched", true, "command", line));

@@ -32,19 +32,18 @@ std::string orElse(std::string_view message, std::string_view other) {
 
 fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
 
-Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
+Result<ManagedExecutable> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
   const auto* facts = findAgent(agent);
   if (!facts) return fail("desktop provider setup is unsupported");
-  ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
+  auto executable = resolveManagedCLIExecutable(launcher, context, agent);
   auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
-  for (const auto& [variable, place] : facts->homes) setup.variables[variable] = folder / place;
-  if (facts->needsHelper) setup.helper = resolveManagedClaudeHelper();
-  return setup;
+  for (const auto& [variable, place] : facts->homes) executable.variables[variable] = folder / place;
+  return executable;
 }
 
-ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times)
+ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, Times times)
     : launcher_(launcher),
-      setup_(std::move(setup)),
+      executable_(std::move(executable)),
       times_(times),
       status_(launcher.bridge().context(), "agent set-up", [this](const Context& own) { return askAgain(own); }) {}
 
@@ -55,7 +54,7 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   if (last && (last->authenticated || status_.takes() >= times_.patience)) return *last;
   (void)renewal.awaitEnd(last ? context.within(times_.patience) : context);
   return status_.last(countsAtMost)
-      .value_or(ManagedSetupStatus{.verified = setup_.executable.verified, .message = unfinishedVersionCheck});
+      .value_or(ManagedSetupStatus{.verified = executable_.verified, .message = unfinishedVersionCheck});
 }
 
 // On a busy machine it may take too long, which says nothing of whoever was signed in a while ago.
@@ -68,20 +67,21 @@ Result<ManagedSetupStatus> ManagedSetupProbe::askAgain(const Context& context) c
 }
 
 ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
-  ManagedSetupStatus status{.verified = setup_.executable.verified};
+  ManagedSetupStatus status{.verified = executable_.verified};
   auto unusable = [&](std::string message) {
     status.message = std::move(message);
     return status;
   };
-  if (!setup_.executable.mode.found) return unusable("CLI is not installed");
+  if (!executable_.mode.found) return unusable("CLI is not installed");
   auto version = ask(context.within(8s), {"--version"});
   if (tookTooLong(version)) return unusable(unfinishedVersionCheck);
   if (!version.succeeded()) return unusable("CLI version check failed");
   status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
-  if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
+  const auto& agent = factsOf(executable_.cli);
+  if (agent.needsHelper && resolveManagedClaudeHelper().empty())
+    return unusable("Managed Claude helper is not installed");
   status.installed = true;
 
-  const auto& agent = factsOf(setup_.executable.cli);
   auto signIn = ask(context.within(times_.signIn), agent.statusArguments);
   if (tookTooLong(signIn)) return unusable(unfinishedSignInCheck);
   status.authenticated = tellsSignIn(signIn, agent);
@@ -97,7 +97,7 @@ Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::s
     };
   };
   // Away from any repository, whose settings the program might follow.
-  auto command = managedCLICommand(launcher_, setup_.executable, arguments, setup_.variables, "/");
+  auto command = managedCLICommand(launcher_, executable_, arguments, "/");
   ProcessMark().putOn(command);  // one that hangs would outlive this program when that is killed
   auto finished = run(context, command, {}, {begin(output), begin(errorOutput)});
   finished.output = std::move(output);
@@ -106,9 +106,9 @@ Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::s
 }
 
 ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent) {
-  auto setup = managedCLISetup(launcher, context, agent);
-  if (!setup) return {.message = "Provider setup is unavailable"};
-  return ManagedSetupProbe(launcher, std::move(*setup)).status(context);
+  auto executable = managedCLISetup(launcher, context, agent);
+  if (!executable) return {.message = "Provider setup is unavailable"};
+  return ManagedSetupProbe(launcher, std::move(*executable)).status(context);
 }
 
 runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "agents/access/agent_facts.h"
 #include "agents/cli/agent_executables.h"
 #include "base/kept_answer.h"
@@ -10,13 +8,8 @@
 // Whether an agent's program can be used: installed, signed in, and of a version that was tried.
 namespace pelora::agents {
 
-// What was found of an agent on this machine.
-struct ManagedCLISetup {
-  ManagedExecutable executable;
-  Variables variables = {};             // homes of its own
-  std::optional<fs::path> helper = {};  // what it needs beside the program; empty when that is missing
-};
-Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent);
+// The agent's program, with variables for homes of its own.
+Result<ManagedExecutable> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent);
 
 // Where the agents have these homes: `ai-runtime/providers` in the data folder.
 fs::path managedProvidersFolder(const Config& config);
@@ -40,9 +33,9 @@ class ManagedSetupProbe {
     Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
     Duration signIn = 10s;          // for the program to tell whether it is signed in
   };
-  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times);
-  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
-      : ManagedSetupProbe(launcher, std::move(setup), Times()) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, Times times);
+  ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable)
+      : ManagedSetupProbe(launcher, std::move(executable), Times()) {}
 
   ManagedSetupStatus status(const Context& context);
 
@@ -52,7 +45,7 @@ class ManagedSetupProbe {
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 
   const Launcher& launcher_;
-  const ManagedCLISetup setup_;
+  const ManagedExecutable executable_;
   const Times times_;
   KeptAnswer<ManagedSetupStatus> status_;
 };

@@ -65,7 +65,7 @@ TEST_F(Executables, TellTheHelperWhichClaudeToStart) {
   program("path/claude", "");
   auto said = [&] {
     auto claude = resolveManagedCLIExecutable(launcher, patience, "claude");
-    auto command = managedClaudeHelperCommand(launcher, patience, claude, helper, {}, home());
+    auto command = managedClaudeHelperCommand(launcher, patience, claude, helper, home());
     return run(patience, command.value()).output;
   };
   EXPECT_EQ(said(), fmt::format("{}  {}\n", helper.string(), home().string()));  // finds the one on the path

@@ -67,7 +67,7 @@ TEST_F(Launching, ProgramsUnpackTheirLibrariesWhereNoOtherAgentCanWrite) {
   EXPECT_EQ(fakes::modeOf(folder), 0700);
   for (std::string agent : {"claude", "opencode"}) {
     auto executable = resolveManagedCLIExecutable(launcher, patience, agent);
-    EXPECT_EQ(folderOf(managedCLICommand(launcher, executable, {}, {}, home())), folder);
+    EXPECT_EQ(folderOf(managedCLICommand(launcher, executable, {}, home())), folder);
   }
 
   ASSERT_TRUE(files::create(folder / ".old.node", "") && files::create(folder / ".new.node", ""));
@@ -87,7 +87,7 @@ TEST_F(Launching, GitOfAgentsRunsNothingForARepositoryAmongTheFiles) {
                                  sprung.string() + "; false\"\n"));
   program("path/codex", "git status");
   auto agent = launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}});
-  auto managed = managedCLICommand(launcher, resolveManagedCLIExecutable(launcher, patience, "codex"), {}, {}, assets);
+  auto managed = managedCLICommand(launcher, resolveManagedCLIExecutable(launcher, patience, "codex"), {}, assets);
   agent.folder = assets;
   for (const auto& command : {agent, managed}) EXPECT_FALSE(run(patience, command).succeeded());
   EXPECT_FALSE(fs::exists(sprung));

@@ -16,7 +16,6 @@ class OpenCodeServer : public testing::Test, public Machine {
   void install() { fs::create_symlink(fakes::modelServers / "llama-server", home() / "path/opencode"); }
   ManagedOpenCodeServer::Options options() {
     return {.executable = resolveManagedCLIExecutable(launcher, patience, "opencode"),
-            .variables = {},
             .folder = home(),
             .log = [](std::string_view) {}};
   }
