@@ -86,7 +86,7 @@ Rules autoRules() {
       {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
       {{.network = true}, "ask", "Network/web access is outward-facing."},
       {{.tools = shell, .command = safeCommand}, "allow", "Common build/test/dev command."},
-      {{.tools = shell, .isMinor = true}, "allow", "Common build/test/dev command."},
+      {{.tools = shell, .isKnown = true}, "allow", "Common build/test/dev command."},
       {{.tools = shell}, "ask", "Unrecognised command; confirm to run it."},
       {{}, "ask", "Outward-facing action; confirm to proceed."},
   };

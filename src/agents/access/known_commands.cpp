@@ -3,11 +3,52 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
+#include <algorithm>
+
+#include "base/text.h"
+
 namespace pelora::agents {
 
 namespace {
 
 using re2::RE2;
+
+bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
+
+bool has(Words words, const RE2& pattern) {
+  return std::any_of(words.begin(), words.end(), [&](const auto& word) { return RE2::FullMatch(word.text, pattern); });
+}
+
+// "ffmpeg" reads the files behind some options. All others it writes.
+std::vector<ShellWord> withoutInputs(Words words) {
+  static const RE2 beforeInput("-(?:i|vf|af|lavfi|filter.*)");
+  std::vector<ShellWord> rest;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    RE2::FullMatch(words[i].text, beforeInput) ? void(++i) : rest.push_back(words[i]);
+  }
+  return rest;
+}
+
+std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
+  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
+      beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)"), condition(R"(-\w\w+|[!(])");
+  std::vector<ShellWord> places;
+  bool isText = searchesFor(program);  // the first word is what is searched for
+  bool isGit = program == "git", hasText = isText || isGit || isInterpreter(program);
+  for (const auto& word : words.subspan(1)) {
+    if (program == "find" && RE2::FullMatch(word.text, condition)) break;
+    std::string value;
+    auto start = word.text.find('=') + 1;  // "--output=file", "of=file"
+    if (isText && !isOption(word)) {
+      isText = false;
+    } else if (hasText && RE2::FullMatch(word.text, isGit ? beforeTextOfGit : beforeText, &value)) {
+      isText = value.empty();
+    } else if (!isOption(word) || (start > 0 && !word.text.starts_with("--exclude"))) {
+      places.push_back({word.text.substr(start), word.isFixed});
+    }
+  }
+  return places;
+}
 
 // For commands that tell by one of these words what they do, as "npm run db:reset" and "npx wrangler --env prod
 // deploy". Two other words may stand in front, and options with their values.
@@ -33,7 +74,48 @@ bool streams(const std::string& command) {
 
 }  // namespace
 
-Manner mannerOf(const std::string& command) {
+std::string programOf(std::string_view word) {
+  auto start = word.rfind('/') + 1;
+  auto name = text::lower(word.substr(start));
+  bool isForFilms = name == "ffmpeg" || name == "ffprobe";  // which agents start in the folder of this program's tools
+  if (isDelicate(name) || isForFilms) return name;
+  return std::string(word.substr(0, start).ends_with("bin/") ? word.substr(start) : word);
+}
+
+bool deletes(std::string_view program) {
+  constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
+  return text::isOneOf(program, deleters);
+}
+
+bool searchesFor(std::string_view program) {
+  constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
+  return text::isOneOf(program, searches);
+}
+
+bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
+
+bool isInterpreter(std::string_view program) {
+  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
+  return RE2::FullMatch(program, interpreter);
+}
+
+bool hasCode(Words words) {
+  static const RE2 beforeCode("-[cep]|(?:--)?eval");
+  return has(words, beforeCode);
+}
+
+Places placesOf(std::string_view program, Words words) {
+  static const RE2 beforeTarget("-t|--target-directory.*");
+  auto places = mayBePlaces(program, words);
+  if (program == "ffmpeg") return {std::move(places), mayBePlaces(program, withoutInputs(words))};
+  bool isTargetLast = (program == "cp" || program == "ln") && !places.empty() && !has(words, beforeTarget);
+  if (!isTargetLast) return {places, places};
+  auto target = std::move(places.back());
+  places.pop_back();
+  return {std::move(places), {std::move(target)}};
+}
+
+Effect effectOf(const std::string& command) {
   // Or they are the glue of shells.
   static const RE2 reads(
       R"((?s)(?:(?:export|set) (?:[^-]|-[^p]).*|(?:cd|pushd|popd|:|true|false|unset|local|test|\[\[?|printf|read|)"
@@ -43,13 +125,13 @@ Manner mannerOf(const std::string& command) {
       R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
       R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
       R"(ls-remote|--version|branch|tag|remote|config)|bc|ffprobe)(?: .*)?))");
-  static const RE2 changesNamed(
+  static const RE2 changes(
       R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|ffmpeg|)"
       R"(kill (?:-\w+ )?[%$].*|find .* -delete|)"
       R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
-  if (streams(command)) return Manner::anything;
-  if (RE2::FullMatch(command, changesNamed)) return Manner::changesNamed;
-  return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
+  if (streams(command)) return Effect::unknown;
+  if (RE2::FullMatch(command, changes)) return Effect::changes;
+  return RE2::FullMatch(command, reads) ? Effect::reads : Effect::unknown;
 }
 
 // New branches and tags are in nobody's way.

@@ -1,19 +1,44 @@
 #pragma once
 
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
-// What is known of single commands by their text, as `ShellStep` has it.
+#include "base/shell_command.h"
+
+// What is known of single programs: a new one is taught here. A command's text is as `ShellStep` has it.
 namespace pelora::agents {
 
-// What a command does to places: only looks at them, changes those that it names, or anything.
-enum class Manner { reads, changesNamed, anything };
+using Words = std::span<const ShellWord>;  // of a command, the program first
 
-Manner mannerOf(const std::string& command);
+// The name under which rules know a program: "git" for "/usr/bin/git", "tsc" for "node_modules/.bin/tsc".
+std::string programOf(std::string_view word);
+
+// Whether rules forbid some uses of the program, or it runs others, so that it counts also as another one's argument:
+// "sudo git push".
+bool isDelicate(std::string_view program);
+bool deletes(std::string_view program);      // "rm"
+bool searchesFor(std::string_view program);  // what its first word says: "grep"
+
+bool isInterpreter(std::string_view program);  // "python3"
+bool hasCode(Words words);                     // one gets its script as an argument: "python3 -c '…'"
+
+// What a command does to the files that it names: it only reads them, changes them, or may do anything, there and
+// elsewhere.
+enum class Effect { reads, changes, unknown };
+Effect effectOf(const std::string& command);
+
+// Its words that may name files, but no patterns, messages or code. Some are in both lists.
+struct Places {
+  std::vector<ShellWord> read, written;
+};
+Places placesOf(std::string_view program, Words words);
 
 // Whether a command reaches all worktrees of a repository, or all that the user works on, databases and servers too.
 bool changesForAll(const std::string& command);
 
-// Whether a command calls others, or gives them something.
+// Whether a command sends something to others, or fetches it from them.
 bool reachesOut(const std::string& command);
 
 // Whether a command asks a server on this computer, as whoever builds one does all day.

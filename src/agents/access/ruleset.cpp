@@ -82,7 +82,7 @@ bool matchesCommand(const re2::RE2& pattern, bool allows, const PermissionSignal
   bool isWholeLine = steps.size() == 1 && text::trim(signals.command).starts_with(text::split(steps[0].text, " ")[0]);
   if (isWholeLine && isInLine) return true;
   return isInStep &&
-         std::all_of(steps.begin(), steps.end(), [&](const auto& step) { return step.isMinor || isFound(step); });
+         std::all_of(steps.begin(), steps.end(), [&](const auto& step) { return step.isKnown || isFound(step); });
 }
 
 bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
@@ -96,7 +96,7 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   if (!match.pathScope.empty() && rule.verdict == "allow" && fitting < std::ssize(scopes)) return false;
   if (match.network && *match.network != signals.network) return false;
   if (match.command && !matchesCommand(*match.command, rule.verdict == "allow", signals)) return false;
-  if (match.isMinor && !std::all_of(steps.begin(), steps.end(), [](const auto& step) { return step.isMinor; })) {
+  if (match.isKnown && !std::all_of(steps.begin(), steps.end(), [](const auto& step) { return step.isKnown; })) {
     return false;
   }
   if (!match.changesOutside.empty() && match.changesOutside != signals.shell.changesOutside) return false;

@@ -25,7 +25,7 @@ struct RuleMatch {
   std::optional<bool> network;
   // Found anywhere in the shell line or in one of its commands; to be allowed, in each of them.
   std::shared_ptr<const re2::RE2> command;
-  bool isMinor = false;        // the shell line has nothing but commands that may stand beside any other
+  bool isKnown = false;        // of all commands of the shell line, as ShellStep has it
   std::string changesOutside;  // as the signals have it
   std::int64_t sizeOver = 0;   // bytes to be written
 };

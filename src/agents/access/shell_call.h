@@ -9,20 +9,20 @@ namespace pelora::agents {
 // One program that a shell line runs.
 struct ShellStep {
   std::string text;      // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
-  bool isMinor = false;  // it may stand beside a command that is allowed
-  bool onlyLooks = false;
-  std::string kind;  // what calls that do alike have in common: "gh pr view"; empty if only the line tells
+  bool isKnown = false;  // ShellCall tells all that it does, but for what rules find in the text
+  bool isReadOnly = false;
+  std::string signature;  // what similar calls have in common: "gh pr view"; empty when only the whole line tells
 };
 
 // What a shell line does, as far as its text tells.
 struct ShellCall {
   std::vector<ShellStep> steps;
-  bool isClear = true;          // false: other things may run than `steps` tells
+  bool isClear = true;          // false: it may run programs that aren't in `steps`
   bool network = false;         // it reaches out
   bool touchesSecrets = false;  // keys or sign-ins
   bool touchesOutside = false;  // places outside the worktree
   std::string changesOutside;   // "delete" or "write" for what it does there, or to what all worktrees share
-  std::string setting;          // folders and variables that decide what its programs do: "cd infra A=b"
+  std::string surroundings;     // folders and variables that decide what its programs do: "cd infra A=b"
   std::string output;           // the files that it writes to: " > a.txt"
 };
 

@@ -94,13 +94,13 @@ std::string commonPart(const PermissionSignals& signals) {
   bool isHarmless = isKnown && !signals.leavesSandbox;
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
-    if (step.onlyLooks) continue;
-    if (step.kind.empty() && !isHarmless) return {};
-    bool isNamed = isHarmless || (isKnown && step.isMinor);
-    kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.kind);
+    if (step.isReadOnly) continue;
+    if (step.signature.empty() && !isHarmless) return {};
+    bool isNamed = isHarmless || (isKnown && step.isKnown);
+    kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.signature);
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
-  return (isHarmless ? "" : shell.setting) + text::join(kinds, "; ") + shell.output;
+  return (isHarmless ? "" : shell.surroundings) + text::join(kinds, "; ") + shell.output;
 }
 
 }  // namespace
