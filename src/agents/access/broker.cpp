@@ -2,9 +2,11 @@
 
 #include "agents/access/permission_tools.h"
 #include "base/json_object.h"
+#include "base/process.h"
 #include "base/secrets.h"
 #include "bridge/daemon_calls.h"
 #include "bridge/generations.h"
+#include "http/client.h"
 #include "http/origins.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
@@ -137,7 +139,7 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   auto [signals, ruling, signature] = judge(asker, tool, input);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
 
-  // What the end of a long call holds, nobody would have allowed.
+  // Nobody would read such a call to its end before allowing it.
   constexpr std::size_t longestShown = 64 << 10;
   if (signals.subject.size() > longestShown) {
     return {.verdict = "deny", .reason = "This is too long to be shown to the user. Do it in several parts."};
@@ -214,12 +216,12 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   notifyService(answered, asker, question, isWatched);
 
   std::optional<PermissionDecision> decision;
-  do {  // whoever reloads the page is back before the next look
+  do {  // a page that is reloaded watches again before the next round
     decision = pending->decision.pop(asker.unattended ? context.within(waits_.first) : context);
   } while (!decision && !context.ended() && isWatched());
   answered.cancel();
   if (!decision && !withdraw(pending)) {
-    decision = pending->decision.poll();  // taken in the last moment: the user has been told so
+    decision = pending->decision.poll();  // made in the last moment: the user has seen it accepted
   } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
@@ -228,7 +230,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   return {.reason = "Run stopped before a decision was made."};
 }
 
-// Apart from this thread: while a notice is on its way the user may decide.
+// So that it can call the user. While a notice is on its way they may decide, so this runs beside the question.
 void Broker::notifyService(const Context& answered, const Asker& asker, const Question& question,
                            std::function<bool()> isWatched) {
   if (asker.needsInputURL.empty() || asker.needsInputToken.empty()) return;
@@ -236,13 +238,22 @@ void Broker::notifyService(const Context& answered, const Asker& asker, const Qu
                                         question.kind, "question", question.question, json::OmitEmpty, "reason",
                                         runtime::sanitizeApprovalCommand(question.reason), "reqId", question.reqID,
                                         "runRef", asker.genKey, "tool", question.signals.tool));
-  NeedsInputNotice notice{.url = asker.needsInputURL,
-                          .token = asker.needsInputToken,
-                          .body = std::move(body),
-                          .attended = std::move(isWatched)};
-  orLog("needs input", bridge_.tasks().start("needs input", [=, waits = waits_](const Context& own) {
-    notice.watch(answered.endingWith(own), waits);
-  }));
+  http::ClientRequest notice{
+      .method = "POST",
+      .url = asker.needsInputURL,
+      .headers = {{"Content-Type", "application/json"}, {"X-Code-Agent-Needs-Input-Token", asker.needsInputToken}},
+      .body = std::move(body),
+      .time = 15s};
+  auto tenant = environmentVariable("AGENT_TENANT");
+  if (!tenant.empty()) notice.headers.set("X-Code-Agent-Tenant", std::move(tenant));
+  auto notify = [=, waits = waits_](const Context& own) {
+    auto unanswered = answered.endingWith(own);
+    for (auto wait : {waits.first, waits.again}) {
+      if (!unanswered.sleep(wait) || isWatched()) return;
+      (void)http::fetch(unanswered, notice);  // the question is on the stream all the same
+    }
+  };
+  orLog("needs input", bridge_.tasks().start("needs input", notify));
 }
 
 bool Broker::withdraw(const std::shared_ptr<Pending>& pending) {

@@ -9,8 +9,6 @@
 #include <string_view>
 #include <vector>
 
-#include "agents/access/needs_input.h"
-#include "agents/access/permission_terms.h"
 #include "agents/access/ruleset_in_force.h"
 #include "base/queue.h"
 #include "bridge/bridge.h"
@@ -54,8 +52,12 @@ struct PermissionDecision {
 // anything: whatever fails is a "deny". Any thread may call.
 class Broker {
  public:
-  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {})
-      : bridge_(bridge), rules_(bridge), waits_(waits) {}
+  // How long nobody may watch a question until the service is notified, and then once more.
+  struct Waits {
+    Duration first = 25s, again = 600s;
+  };
+  explicit Broker(Bridge& bridge) : Broker(bridge, Waits()) {}
+  Broker(Bridge& bridge, Waits waits) : bridge_(bridge), rules_(bridge), waits_(waits) {}
 
   // The asker of a run; none when the run doesn't exist or has ended.
   using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
@@ -109,7 +111,7 @@ class Broker {
 
   Bridge& bridge_;
   RulesetInForce rules_;
-  const NeedsInputNotice::Waits waits_;
+  const Waits waits_;
   mutable std::mutex mutex_;
   std::vector<std::shared_ptr<Pending>> pending_;  // oldest first
   std::set<Grant> allowlist_;

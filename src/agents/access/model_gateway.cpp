@@ -171,6 +171,21 @@ void ModelGateway::revoke(std::string_view runID) {
   });
 }
 
+Result<LentService> ModelGateway::lend(std::string_view agent, const ModelService& service) {
+  constexpr std::string_view name = "lent";
+  constexpr int requests = 4096;
+  if (!service.active()) return LentService{service, {}};
+  auto url = TRY_IN("model service", http::parseURL(openRouterAddress(agent, service.baseURL)));
+  auto borrower = newUUID();
+  auto grant = TRY(issue(borrower, name, service.apiKey, 12h, requests, url.origin()));
+  auto path = url.target == "/" ? "" : url.target;
+  return LentService{.service = {.baseURL = fmt::format("http://127.0.0.1:{}/internal/model-gateway/{}{}",
+                                                        bridge_.config()->bridgePort, name, path),
+                                 .model = service.model,
+                                 .apiKey = std::move(grant)},
+                     .grant = std::shared_ptr<const void>(this, [this, borrower](const void*) { revoke(borrower); })};
+}
+
 Result<ModelGateway::Access> ModelGateway::redeem(std::string_view grant, std::string_view service) {
   std::lock_guard lock(mutex_);
   auto found = grants_.find(sha256(text::trim(grant)));

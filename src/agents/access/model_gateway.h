@@ -1,14 +1,23 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 
+#include "agents/access/model_service.h"
 #include "bridge/bridge.h"
 #include "bridge/room.h"
 
 namespace pelora::agents {
+
+// A model service as an agent's program sees it: behind the gateway, with a grant in the key's place. Whatever the
+// program knows, the commands of its agent can print, for the model to read.
+struct LentService {
+  ModelService service;
+  std::shared_ptr<const void> grant;  // ends with this
+};
 
 // Lets agents use the user's model services without their keys. Each run gets a grant, which the agent sends as its key
 // to `/internal/model-gateway/<service>/…`; what follows goes to the service, with the real key in the grant's place.
@@ -29,9 +38,11 @@ class ModelGateway {
   Result<std::string> issue(std::string_view runID, std::string_view service, std::string_view credential,
                             Duration lifetime, int requests, std::string address = {});
 
-  // Ends all grants of a run that is over, which whoever had them issued must ask for, with the requests that still use
-  // them.
+  // Ends all grants of a run, with the requests that still use them. Whoever had them issued must call this at its end.
   void revoke(std::string_view runID);
+
+  // An inactive service stays as it is. `agent` is named in lower case; one in WSL could not reach this process.
+  Result<LentService> lend(std::string_view agent, const ModelService& service);
 
   struct Access {
     std::string address, credential;

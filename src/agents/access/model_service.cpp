@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agents/access/sealed_credential.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -24,6 +23,15 @@ Result<ModelService> openService(Bridge& bridge, const ModelAccess& access, std:
 }
 
 }  // namespace
+
+Result<std::string> openCredential(Bridge& bridge, std::string_view sealed, std::string_view name,
+                                   std::string_view log) {
+  if (!bridge.sealingKey()) return fail("this agent cannot open {}", name);
+  auto opened = bridge.sealingKey()->open(text::trim(sealed));
+  if (opened) return opened;
+  if (!log.empty()) bridge.logf("{}: {}", log, opened.error().text());
+  return fail("could not open {}", name);
+}
 
 bool ModelService::active() const { return !text::isBlank(apiKey) && !text::isBlank(baseURL); }
 

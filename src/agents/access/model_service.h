@@ -21,6 +21,11 @@ struct ModelService {
 // "local", "subscription", "opencode-go" or "openrouter", which any other word means.
 std::string normalizeEngineProvider(std::string_view word);
 
+// Opens a key or sign-in that was sealed for this device; the caller must wipe it. Errors call it `name`, such as "the
+// selected opencode credential", and don't say why it can't be opened: that is logged behind `log`, if given.
+Result<std::string> openCredential(Bridge& bridge, std::string_view sealed, std::string_view name,
+                                   std::string_view log = {});
+
 // The one that a chat asks for, with its key opened. Inactive when it asks for none.
 Result<ModelService> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access);
 

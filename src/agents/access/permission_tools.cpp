@@ -1,6 +1,7 @@
 #include "agents/access/permission_tools.h"
 
 #include "agents/access/broker.h"
+#include "base/json_object.h"
 #include "bridge/daemon_calls.h"
 #include "bridge/process_context.h"
 
@@ -39,18 +40,6 @@ struct AskUser {
   }
 };
 
-// What the agent's permission prompt expects.
-struct Behavior {
-  std::string behavior, message;
-  json::Raw updatedInput;
-
-  void members(auto&& json) {
-    json("behavior", behavior);
-    json("message", message, json::OmitEmpty);
-    json("updatedInput", updatedInput, json::OmitEmpty);
-  }
-};
-
 // Arguments of another type count as left out.
 template <class T>
 T valueOf(const json::Raw& argument) {
@@ -78,15 +67,13 @@ Result<json::Raw> requestPermission(Bridge& bridge, const Context& context, cons
   auto decision =
       askDaemon(bridge, context,
                 {.kind = "permission", .toolName = valueOf<std::string>(call.toolName), .toolInput = std::move(input)});
-  Behavior result{.behavior = "allow"};
   if (!decision.allowed()) {
-    result = {.behavior = "deny", .message = decision.reason.empty() ? "Denied by the user." : decision.reason};
-  } else if (!decision.updatedInput.empty()) {
-    result.updatedInput = {json::encode(decision.updatedInput)};
-  } else {
-    result.updatedInput = call.input;  // agents that call it so may take an answer without it for a refusal
+    auto reason = decision.reason.empty() ? "Denied by the user." : decision.reason;
+    return textResult(json::encode(json::object("behavior", "deny", "message", reason)));
   }
-  return textResult(json::encode(result));
+  // Agents that call it "input" may take an answer without it for a refusal.
+  auto updated = decision.updatedInput.empty() ? call.input : json::Raw{json::encode(decision.updatedInput)};
+  return textResult(json::encode(json::object("behavior", "allow", "updatedInput", updated, json::OmitEmpty)));
 }
 
 Result<json::Raw> askUser(Bridge& bridge, const Context& context, const json::Raw& arguments) {

@@ -3,19 +3,19 @@
 #include <string>
 #include <vector>
 
-#include "agents/access/permission_terms.h"
+#include "agents/access/tool_call.h"
 #include "bridge/toolbox.h"
 
 namespace pelora::agents {
 
-// With these an agent asks its user, by way of the daemon: whether it may use a tool, or anything else. The latter only
-// where this process works for a chat or a run that somebody watches.
+// The tools by which an agent asks its user, through the daemon: "request_permission", and "ask_user" where this
+// process works for a chat or a run that somebody watches.
 std::vector<Tool> tools(Bridge& bridge);
 
-// Why a request is denied that comes from no chat or run.
+// The reason for denying a request that comes from no chat or run.
 inline constexpr auto nobodyIsAsked = "No active Pelora question UI is attached to this request.";
 
-// What the daemon is told.
+// The request to the daemon.
 struct PermissionRequestBody {
   std::string runID, conversationID, kind, toolName;
   ToolInput toolInput;

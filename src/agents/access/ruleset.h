@@ -18,6 +18,9 @@ class RE2;
 // Which actions of a coding agent are allowed, denied or asked about.
 namespace pelora::agents {
 
+using PermissionPosture = std::string;  // "ask", "auto-accept-edits", "auto", "auto-outward"
+using PermissionVerdict = std::string;  // "allow", "deny", "ask"
+
 // The conditions of a rule. Every one that is set must hold.
 struct RuleMatch {
   std::vector<std::string> tools;  // any of them, in any case

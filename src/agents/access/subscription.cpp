@@ -1,7 +1,7 @@
 #include "agents/access/subscription.h"
 
 #include "agents/access/agent_facts.h"
-#include "agents/access/sealed_credential.h"
+#include "agents/access/model_service.h"
 #include "agents/access/turn_folder.h"
 #include "base/json_object.h"
 #include "base/json_value.h"

@@ -64,7 +64,7 @@ std::string subjectOf(const ToolInput& input, bool isChange, std::string_view wo
   auto subjects = pathsIn(input);
   if (isChange) {
     for (auto& path : subjects) path = changedPlace(path, worktreeDir);
-    subjects.erase(std::unique(subjects.begin(), subjects.end()), subjects.end());  // some agents tell it twice
+    subjects.erase(std::unique(subjects.begin(), subjects.end()), subjects.end());  // some agents name it twice
   }
   for (auto name : {"url", "query", "pattern", "glob", "include"}) {
     if (auto text = textOf(input, name); !text.empty()) subjects.push_back(std::move(text));
@@ -73,7 +73,7 @@ std::string subjectOf(const ToolInput& input, bool isChange, std::string_view wo
   return text::join(subjects, ", ");
 }
 
-// What is shown of a call ends somewhere: not before it has told which skill gets the long text.
+// Pages cut off long texts. The name of a skill must be seen before its long content.
 std::string shortestFirst(const ToolInput& input) {
   std::vector<std::string> members;
   for (const auto& [name, value] : input)
@@ -82,8 +82,7 @@ std::string shortestFirst(const ToolInput& input) {
   return fmt::format("{{{}}}", text::join(members, ","));
 }
 
-// What a shell line has in common with others that do alike; empty if only the very same one does. What only looks is
-// another command each time.
+// What a shell line has in common with similar ones; empty when there are none. Commands that only read don't count.
 std::string commonPart(const PermissionSignals& signals) {
   const auto& shell = signals.shell;
   auto nameOf = [](const std::string& text) {

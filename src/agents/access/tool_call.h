@@ -1,28 +1,31 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "agents/access/path_scope.h"
-#include "agents/access/permission_terms.h"
 #include "agents/access/shell_call.h"
+#include "base/json.h"
 
 namespace pelora::agents {
 
-// What a call of a tool comes down to, as far as rules look at it.
+using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by their names
+
+// What the rules need to know of a tool's call.
 struct PermissionSignals {
   std::string tool;
-  std::string command;        // of the shell tool: what runs in the end, without a shell around it
+  std::string command;        // of the shell tool: "npm test" for "bash -lc 'npm test'"
   std::string folder;         // where it runs, if not at the top of the worktree
   ShellCall shell;            // what that does
   std::string subject;        // of another tool: the files or the address that it is for, or all its arguments
-  bool isIncomplete = false;  // more would happen than is known here
+  bool isIncomplete = false;  // a part of the call is missing here
   std::vector<PathScope> pathScopes;
   bool network = false;
   std::int64_t writeSize = 0;  // bytes
-  bool leavesSandbox = false;  // the agent's own, which would hold what it has just written
+  bool leavesSandbox = false;  // the agent's own: what it has just written gets the user's rights
 
   bool isShell() const;
   PathScope primaryScope() const;  // the most delicate of all
@@ -31,9 +34,8 @@ struct PermissionSignals {
 // Arguments that are missing or of another type only leave signals empty.
 PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir);
 
-// What calls have in common that are allowed together for a session: "Bash:npm:inside-worktree". Empty for a call that
-// the user must see each time. A command line of several commands is only like itself, and so is, when `alone`, any
-// call.
+// What similar calls have in common, which the user can allow together for a session: "Bash:npm:inside-worktree". Empty
+// for a call that must be asked about each time. With `alone` only the very same call is similar.
 std::string sessionSignature(const PermissionSignals& signals, bool alone = false);
 
 }  // namespace pelora::agents

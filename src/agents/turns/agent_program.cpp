@@ -2,7 +2,6 @@
 
 #include <signal.h>
 
-#include "agents/access/lent_service.h"
 #include "agents/access/project_python.h"
 #include "agents/adapters/codex/codex_projects.h"
 #include "agents/cli/opencode_plugins.h"
@@ -27,7 +26,7 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
   const auto& [agent, service] = std::tie(call.turn.agent, call.turn.service);
   Provisions provisions{.lent = {service, {}}, .tools = {}};
   auto mode = launcher.resolveCLILaunch(context, agent);
-  if (!mode.viaWSL) provisions.lent = TRY(lendService(bridge, gateway, agent, service));
+  if (!mode.viaWSL) provisions.lent = TRY(gateway.lend(agent, service));
   if (!call.tools) return provisions;
   provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, *call.tools));
   return provisions;

@@ -159,7 +159,7 @@ Result<OpencodeModel> ServerTurn::prepareModel(const Context& context, const Cho
 // Our own server gets the way to the model's service lent, and not the user's key.
 Result<LentService> ServerTurn::lendKey(OpencodeModel& model, const std::string& apiKey) {
   auto address = model.baseURL.empty() ? std::string(openRouterAPIBase) : model.baseURL;
-  auto lent = TRY(lendService(bridge_, gateway_, "opencode", {address, model.modelID, apiKey}));
+  auto lent = TRY(gateway_.lend("opencode", {address, model.modelID, apiKey}));
   model.baseURL = lent.service.baseURL;
   for (auto& [name, key] : model.variables) key = lent.service.apiKey;
   return lent;

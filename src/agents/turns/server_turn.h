@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "agents/access/broker.h"
-#include "agents/access/lent_service.h"
 #include "agents/access/model_gateway.h"
 #include "agents/cli/launcher.h"
 #include "agents/turns/agent_turn.h"
