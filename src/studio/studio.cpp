@@ -1,6 +1,6 @@
 #include "studio/studio.h"
 
-#include "agents/cli/supported_agents.h"
+#include "agents/access/agent_facts.h"
 #include "agents/turns/agent_command_line.h"
 #include "base/json_object.h"
 #include "bridge/generations.h"

@@ -106,6 +106,12 @@ const AgentFacts& factsOf(std::string_view agent) {
   return found ? *found : allAgents().front();
 }
 
+Result<> checkSupportedCLI(std::string_view cli) {
+  const auto* agent = findAgent(cli);
+  if (!agent || !agent->chats) return fail("unsupported cli: {} (expected claude or codex)", cli);
+  return {};
+}
+
 std::string providerInstanceOf(std::string_view agent) { return fmt::format("{}-desktop", agent); }
 
 }  // namespace pelora::agents

@@ -55,6 +55,9 @@ const AgentFacts* findAgent(std::string_view name);
 // Those of Claude for any other name.
 const AgentFacts& factsOf(std::string_view agent);
 
+// Fails for an agent with which people don't chat, named in lower case.
+Result<> checkSupportedCLI(std::string_view cli);
+
 // The instance by which the agent does AI turns: "codex-desktop".
 std::string providerInstanceOf(std::string_view agent);
 

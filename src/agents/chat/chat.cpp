@@ -1,7 +1,7 @@
 #include "agents/chat/chat.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/chat/edit_proposals.h"
-#include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/conversation_folders.h"
 #include "base/secrets.h"

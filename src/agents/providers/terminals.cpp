@@ -1,6 +1,6 @@
 #include "agents/providers/terminals.h"
 
-#include "agents/cli/supported_agents.h"
+#include "agents/access/agent_facts.h"
 #include "agents/providers/provider_login.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/conversation_folders.h"
@@ -77,8 +77,10 @@ Room Terminals::room() {
 Result<fs::path> Terminals::folderFor(const http::Request& request) const {
   auto config = bridge_.config();
   auto conversation = text::trimmed(request.parameter("conversationId"));
-  return conversation.empty() ? chatCLIWorkspace(*config)
-                              : conversationFolder(*config, accountOf(*config), conversation);
+  if (!conversation.empty()) return conversationFolder(*config, accountOf(*config), conversation);
+  auto folder = config->dataFolder() / "chat-cli";
+  TRY_IN("create chat workspace", files::makeFolders(folder));
+  return folder;
 }
 
 void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWriter& reply) {
