@@ -71,46 +71,9 @@ struct AgentChoice {
   }
 };
 
-struct InstallFrame {
-  std::string phase;  // "running", "error", "done"
-  std::optional<std::string> line = {};
-  std::string error = {};
-
-  void members(auto&& json) {
-    json("phase", phase);
-    json("line", line, json::OmitEmpty);
-    json("error", error, json::OmitEmpty);
-  }
-};
-
-struct ClisReply {
-  struct Models {
-    std::vector<AssistantModelCapability> codex;
-    void members(auto&& json) { json("codex", codex); }
-  };
-
-  struct Agent {
-    Launcher::Availability program;
-    bool signedIn = false;
-  };
-
-  Agent claude, codex;
-  EngineInfo engine;
-  bool sandboxReady = false;
-  Models models;
-
-  void members(auto&& json) {
-    json("claude", claude.program.found);
-    json("codex", codex.program.found);
-    json("wslAvailable", false);  // this and the next one are what the web application knows desktops by
-    json("os", std::string_view("darwin"));
-    json("docker", engine);
-    json("sandboxReady", sandboxReady);
-    json("models", models);
-    json("signedIn", std::map<std::string, bool>{{"claude", claude.signedIn}, {"codex", codex.signedIn}});
-    json("diag",
-         std::map<std::string, std::string>{{"claude", claude.program.detail}, {"codex", codex.program.detail}});
-  }
+struct AgentState {
+  Launcher::Availability program;
+  bool signedIn = false;
 };
 
 // To programs of this machine, some of which take seconds to answer.
@@ -188,23 +151,28 @@ Room SetUp::room() {
 }
 
 void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& reply) {
-  ClisReply clis;
+  AgentState claude, codex;
+  std::vector<AssistantModelCapability> models;
+  SandboxTurn::State sandbox;
   auto find = [this](const Context& context, const std::string& agent) {
-    ClisReply::Agent told{launcher_.cliDiag(context, agent)};
-    told.signedIn = told.program.found && cliSignedIn(launcher_, context, agent);
-    return told;
+    AgentState state{launcher_.cliDiag(context, agent)};
+    state.signedIn = state.program.found && cliSignedIn(launcher_, context, agent);
+    return state;
   };
-  sideBySide(request.context, {[&](const Context& context) { clis.claude = find(context, "claude"); },
+  sideBySide(request.context, {[&](const Context& context) { claude = find(context, "claude"); },
                                [&](const Context& context) {
-                                 clis.codex = find(context, "codex");
-                                 clis.models.codex = codexModels_.availableCodexModels(context, clis.codex.signedIn);
+                                 codex = find(context, "codex");
+                                 models = codexModels_.availableCodexModels(context, codex.signedIn);
                                },
-                               [&](const Context& context) {
-                                 auto [engine, hasImage] = sandbox_.state(context);
-                                 clis.engine = std::move(engine);
-                                 clis.sandboxReady = hasImage;
-                               }});
-  http::writeJSON(reply, 200, clis);
+                               [&](const Context& context) { sandbox = sandbox_.state(context); }});
+  const auto& [engine, hasImage] = sandbox;
+  // By "wslAvailable" and "os" the web application knows a desktop.
+  http::writeJSON(
+      reply, 200,
+      json::object("claude", claude.program.found, "codex", codex.program.found, "wslAvailable", false, "os", "darwin",
+                   "docker", engine, "sandboxReady", hasImage, "models", json::object("codex", models), "signedIn",
+                   json::object("claude", claude.signedIn, "codex", codex.signedIn), "diag",
+                   json::object("claude", claude.program.detail, "codex", codex.program.detail)));
 }
 
 void SetUp::handleSetupAdapters(http::Request& request, http::ResponseWriter& reply) {
@@ -245,8 +213,8 @@ void SetUp::install(const Context& context, const std::string& agent, http::Resp
   if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
   http::startEventStream(reply);
   // The context ends when nobody reads any more.
-  auto tell = [&](const InstallFrame& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };
-  auto tellLine = [&](std::string_view line) { tell({.phase = "running", .line = std::string(line)}); };
+  auto tell = [&](const auto& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };
+  auto tellLine = [&](std::string_view line) { tell(json::object("phase", "running", "line", line)); };
 
   auto line = installLine(agent);
   tellLine("$ " + line);
@@ -261,12 +229,12 @@ void SetUp::install(const Context& context, const std::string& agent, http::Resp
   auto installed = run(context, command, {}, {output, {}}).succeeded();
   if (!installed) {
     mark.endAll();
-    return tell({.phase = "error", .error = installed.error().text()});
+    return tell(json::object("phase", "error", "error", installed.error().text()));
   }
   launcher_.resetCLILaunchCache();
   auto renew = [this, agent](const Context& own) { orLog(own, agent, providers_.rebuild(own, agent)); };
   orLog(agent, bridge_.tasks().start(agent, renew));
-  tell({.phase = "done"});
+  tell(json::object("phase", "done"));
 }
 
 void SetUp::handleSetupCliLogin(http::Request& request, http::ResponseWriter& reply) {
