@@ -54,7 +54,7 @@ void Core::readConfiguration() {
 
 void Core::followSignIn(bool evenIfSame) {
   if (isFollowed(sessionOf(*bridge_.config()), evenIfSame)) return;
-  auto turn = signIns_.take(bridge_.context());  // nobody is answered under a new sign-in before the first are done
+  auto turn = signIns_.take(bridge_.context());  // no request is answered under a new sign-in before `atOnce` is done
   auto session = sessionOf(*bridge_.config());
   if (!turn || isFollowed(session, evenIfSame)) return;
   following_.cancel();

@@ -18,7 +18,7 @@ inline constexpr ErrorKind pageMissing{"page missing"};       // a web page with
                                                               // call, or of a proxy while the service is away
 }  // namespace errors
 
-// Who calls, and where. An operation takes it once, at its beginning, for all that it calls, reads and
+// The account and the token for calls. An operation takes it once, at its beginning, for all that it calls, reads and
 // stores: somebody else may sign in meanwhile.
 struct CloudSession {
   Account account;
@@ -30,7 +30,7 @@ struct CloudSession {
   http::ClientRequest request(std::string_view method, std::string_view path) const;
   http::ClientRequest post(std::string_view path, std::string body, Duration time) const;  // `body` is JSON
 
-  // Gives any answer to somebody who is signed in; checkReply() tells a good one. The text of a refusal may be
+  // Fails when the sign-in has expired; for all other answers see checkReply(). The text of a refusal may be
   // logged and shown.
   Result<http::ClientResponse> fetch(const Context& context, const http::ClientRequest& request) const;
 
@@ -44,8 +44,8 @@ CloudSession sessionOf(const Config& config);
 // Fails when nobody is.
 Result<CloudSession> signedIn(const Bridge& bridge);
 
-// While it lives, signedIn() gives no other account on this thread: what somebody has asked for is done for them, under
-// the sign-in that they had then, also once another workspace is open.
+// While it lives, signedIn() gives this account on this thread, also once another workspace is open: a request is
+// carried out for the account that made it.
 class OnlyFor {
  public:
   explicit OnlyFor(CloudSession asker);

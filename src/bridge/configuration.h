@@ -53,7 +53,7 @@ struct Config {
 // take a snapshot that never changes. Any thread may call.
 class Configuration {
  public:
-  // A missing file is made with the defaults. A broken one is an error that tells where, not what.
+  // A missing file is made with the defaults. The error for a broken one has the place, not the text there.
   static Result<std::unique_ptr<Configuration>> load(const fs::path& file);
 
   std::shared_ptr<const Config> snapshot() const;
@@ -71,7 +71,7 @@ class Configuration {
   // shell finds the bridge by the port that stands there.
   Result<> savePort(int port);
 
-  // Takes over what others have written into the file; tells whether there was anything. One system call
+  // Takes over what others have written into the file; true when there was anything. One system call
   // when the file is the same. While it is missing or broken, the last good state stays in use.
   bool refresh();
 

@@ -25,7 +25,7 @@ class Core {
     // user, tenant or service than the last time that all of them came to their end.
     std::vector<std::function<void(const Context& context, bool newScope)>> signIn = {};
 
-    // Before the answer to whoever chose the environment.
+    // Before the request that chose the environment is answered.
     std::function<void(const DevEnvironment& environment)> devEnvironment = {};
   };
   Core(Bridge& bridge, Followers followers);

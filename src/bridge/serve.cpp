@@ -30,7 +30,7 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
     if (!saved) bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());
     return saved.has_value();
   };
-  // A full disk may have room later. And a window that opens meanwhile hears why it finds nobody.
+  // A full disk may have room later. The log says why a window that opens meanwhile can't find this bridge.
   auto tryAgain = [savePort](const Context& context) {
     while (context.sleep(10s) && !savePort()) {
     }

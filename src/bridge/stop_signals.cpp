@@ -16,7 +16,7 @@ namespace {
 
 const int signalled = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 
-std::atomic<bool> finished = false;  // nobody needs to be hurried any more
+std::atomic<bool> finished = false;  // leaveAfter() has nothing to do any more
 
 void onSignal(int) {
   auto error = errno;

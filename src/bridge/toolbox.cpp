@@ -99,7 +99,7 @@ std::vector<Tool>::const_iterator Toolbox::find(std::string_view name) const {
   return std::find_if(tools_.begin(), tools_.end(), [&](const auto& each) { return each.name == name; });
 }
 
-// Such a question reaches whom the work belongs to, whoever is signed in.
+// Such a question reaches the account that the work belongs to, whoever is signed in.
 bool Toolbox::asksUser(std::string_view name) const {
   auto tool = find(name);
   return tool != tools_.end() && tool->group == ToolGroup::permission;

@@ -96,13 +96,13 @@ class Session {
       if (!line || !*line) break;
       if (!text::isBlank(**line)) take(**line);
     }
-    calls_.finish(untilGone_);  // who has said all may still read
+    calls_.finish(untilGone_);  // a client that has closed its output may still read
     leave();
   }
 
  private:
   void take(std::string_view line) try {
-    // Who has signed in meanwhile, and what was switched on, counts from here on.
+    // The sign-in and the switches as they are now.
     if (toolbox_.refresh()) tellOfTools();
     auto request = json::decode<RPCRequest>(line);
     if (!request) return send(unreadable(request.error()));
@@ -130,7 +130,7 @@ class Session {
     send(RPCResponse{.id = {"null"}, .error = RPCError{internalError, "internal error"}});
   }
 
-  // Once for each change, with all other calls of the same message: whoever makes them has read no answer yet.
+  // Once for each change, and for calls that come right behind: their sender can't have read the first answer yet.
   bool isOtherAccount() {
     constexpr auto untilRead = 1s;
     auto now = accountOf(*bridge_.config());
@@ -140,7 +140,7 @@ class Session {
     return toldOfOther_ && Clock::now() < *toldOfOther_ + untilRead;
   }
 
-  // Only to whom has asked for them before.
+  // Only to a client that has asked for them before.
   void tellOfTools() {
     if (knowsTools_) send(json::object("jsonrpc", "2.0", "method", "notifications/tools/list_changed"));
   }

@@ -39,7 +39,7 @@ Result<> runToolServer(Bridge& bridge) {
   models::Models models(bridge);
   studio::VideoTools video(bridge, models, skills, wiki);
   Toolbox toolbox(bridge);
-  const auto own = toolContextFromEnv();  // documents also go to whoever asks from elsewhere
+  const auto own = toolContextFromEnv();  // documents also reach a user on another device
   TRY(addTools(toolbox, bridge, wiki, skills, builder, video, own.isWatched, own.isWatched || own.isRemote));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
   toolbox.afterCall(office::surfaceArtifacts(bridge));

@@ -116,22 +116,29 @@ Places placesOf(std::string_view program, Words words) {
 }
 
 Effect effectOf(const std::string& command) {
-  // Or they are the glue of shells.
-  static const RE2 reads(
-      R"((?s)(?:(?:export|set) (?:[^-]|-[^p]).*|(?:cd|pushd|popd|:|true|false|unset|local|test|\[\[?|printf|read|)"
-      R"(sleep|exit|return|wait|break|continue|shift|exec|xargs|command -[vV]|ps|pgrep|lsof|date|which|type|uname|)"
-      R"(whoami|hostname|id|nproc|dirname|basename|realpath|readlink|mktemp|source|\.|tr|cut|paste|comm|join|column|)"
-      R"(nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|base64|\w+sum|zcat|cmp|clear|)"
-      R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
-      R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
-      R"(ls-remote|--version|branch|tag|remote|config)|bc|ffprobe)(?: .*)?))");
-  static const RE2 changes(
-      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|ffmpeg|)"
-      R"(kill (?:-\w+ )?[%$].*|find .* -delete|)"
-      R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
+  static const auto readers = text::split(
+      "cd pushd popd : true false unset local test [ [[ printf read sleep exit return wait break continue shift "
+      "exec xargs source . ps pgrep lsof date which type uname whoami hostname id nproc dirname basename "
+      "realpath readlink mktemp tr cut paste comm join column nl tac rev less more seq yes stat file du df tree "
+      "jq xxd od hexdump strings base64 cksum md5sum shasum sha1sum sha256sum sha512sum zcat cmp clear grep "
+      "egrep fgrep rg ag fd find ls cat head tail wc pwd echo sort uniq diff sed awk bc ffprobe",
+      " ");
+  static const auto readersOfGit = text::split(
+      "status diff log show blame grep describe cat-file rev-list rev-parse shortlog reflog merge-base for-each-ref "
+      "ls-files ls-tree ls-remote --version branch tag remote config",
+      " ");
+  static const auto changers = text::split(
+      "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg",
+      " ");
+  static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|command -[vV](?: .*)?)");
+  static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
+                           R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)");
+  auto words = text::split(command, " ");
   if (streams(command)) return Effect::unknown;
-  if (RE2::FullMatch(command, changes)) return Effect::changes;
-  return RE2::FullMatch(command, reads) ? Effect::reads : Effect::unknown;
+  if (text::isOneOf(words[0], changers) || RE2::FullMatch(command, changes)) return Effect::changes;
+  bool isGit = words[0] == "git" && words.size() > 1;
+  bool isReader = isGit ? text::isOneOf(words[1], readersOfGit) : text::isOneOf(words[0], readers);
+  return isReader || RE2::FullMatch(command, reads) ? Effect::reads : Effect::unknown;
 }
 
 // New branches and tags are in nobody's way.

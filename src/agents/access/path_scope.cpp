@@ -31,7 +31,7 @@ std::string cleaned(std::string_view path) {
   return clean;
 }
 
-// Whoever writes to a link makes the file that it names, so this also holds for what isn't there yet.
+// Also for a file that doesn't exist yet: writing to a link creates the file that it names.
 std::string withoutLinks(const fs::path& path) {
   std::error_code unreadable, none;
   auto real = fs::weakly_canonical(path, unreadable);
@@ -69,7 +69,7 @@ bool looksSecret(std::string_view path) {
       // Programs and their tests bear such names, too.
       R"((?:^|[^a-z])(?:secrets?|credentials?)(?:[^a-z].*)?\.(?:json|ya?ml|toml|ini|txt|db)$|)"
       R"(^credentials?$|^[/~].*/(?:secrets?|credentials?)(?:/[^.\s]*)?$|)"
-      // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
+      // Sign-ins of agents and of this program, and the variables of processes in /proc.
       R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|\.docker/config\.json|gh/hosts\.yml|/environ$|:_auth)");
   static const RE2 harmless(R"((?i).*\.(?:example|sample|template))");
   return RE2::PartialMatch(text::withSlashes(path), names) && !RE2::FullMatch(path, harmless);
@@ -80,7 +80,7 @@ bool looksForSecrets(std::string_view pattern) {
   static const auto secrets = namesIn(secretFiles);
   auto names = namesIn(pattern);
   return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
-    if (std::count(name.begin(), name.end(), '*') > 4) return true;  // takes too long to tell
+    if (std::count(name.begin(), name.end(), '*') > 4) return true;  // matching it would take too long
     auto letters = std::count_if(name.begin(), name.end(), [](char c) { return c != '*' && c != '?'; });
     if (letters == std::ssize(name) || letters < (name.starts_with('.') ? 1 : 2)) return false;
     auto isMeant = [&](const auto& secret) { return fits(secret, name) && looksSecret(secret); };

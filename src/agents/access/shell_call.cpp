@@ -117,7 +117,7 @@ class LineReader {
 
 void LineReader::readLine(std::string_view line) {
   auto commands = isTooMuch(line.size()) ? std::nullopt : shellCommands(line);
-  if (!commands || isTooMuch(1000 * commands->size())) return void(call.isClear = false);
+  if (!commands || isTooMuch(100 * commands->size())) return void(call.isClear = false);
   auto outer = shells_.size();
   for (const auto& command : *commands) {
     shells_.resize(outer + command.depth, Shell(shells_.back()));
@@ -239,7 +239,7 @@ void LineReader::runOnNames(Words words, const std::string& names) {
   run(all);
 }
 
-// Many programs run another one, as "sudo" and "npx" do. Only one that rules forbid counts.
+// Many programs run another one, as "sudo" and "npx" do. Only one that rules may forbid counts.
 void LineReader::runFromArguments(Words words) {
   while (words.size() > 1 && !isDelicate(programOf(words.front().text))) words = words.subspan(1);
   if (words.size() < 2) return;
@@ -263,30 +263,29 @@ Effect LineReader::addStep(std::string_view program, Words arguments) {
   return effect;
 }
 
-// Numbers and the files that a program works on may differ, and all that tests, builds and code on the command line get
-// by options.
+// The command without what may differ in similar ones: numbers, the files that it works on, and what tests, builds and
+// code on the command line get by options.
 std::string LineReader::signatureOf(std::string_view program, Words arguments) const {
-  static const RE2 unclear(R"((?s).*\{\}.*)");  // names that others find
-  static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
+  static const RE2 foundNames(R"((?s).*\{\}.*)"), number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
+  if (has(arguments, foundNames)) return {};
+  auto subject = std::find_if_not(arguments.begin(), arguments.end(), isOption);  // "12" of "kill -9 12", or a script
+  bool isScript = isShell(program) || isInterpreter(program), isValue = false;
   bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
-  bool runsFirst = isShell(program) || isInterpreter(program), isFirst = true, isValue = false;
   std::string signature(program);
-  for (const auto& word : arguments) {
-    if (RE2::FullMatch(word.text, unclear)) return {};
-    bool isText = word.text.find_first_of(" \n") != std::string::npos;  // or code
-    bool isDetail = isFree && !isText && (isValue || isOption(word));
-    bool isNumber = (!isFirst || isOption(word)) && RE2::FullMatch(word.text, number);  // but not in "kill 12"
-    bool isFile = !(isFirst && runsFirst) && isPlainFile(word);
-    if (!isDetail && !isNumber && !isFile) signature += " " + word.text;
-    isFree = isFree || (!isValue && RE2::FullMatch(word.text, test));
-    isFirst = isFirst && isOption(word);
-    isValue = isOption(word) && word.text != "-q";  // "mvn -q test"
+  for (auto word = arguments.begin(); word != arguments.end(); ++word) {
+    bool isText = word->text.find_first_of(" \n") != std::string::npos;  // or code
+    bool isDetail = isFree && !isText && (isValue || isOption(*word));
+    bool isNumber = word != subject && RE2::FullMatch(word->text, number);
+    bool isFile = !(isScript && word == subject) && isPlainFile(*word);
+    if (!isDetail && !isNumber && !isFile) signature += " " + word->text;
+    isFree = isFree || (!isValue && RE2::FullMatch(word->text, test));
+    isValue = isOption(*word) && word->text != "-q";  // "mvn -q test"
   }
   return signature;
 }
 
-// One to be worked on: files of settings and commands tell a program what to do.
+// A file to be worked on. Those with settings or commands decide what a program does.
 bool LineReader::isPlainFile(const ShellWord& word) const {
   static const RE2 tells(R"(.*\.(?:conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml))");
   std::error_code none;
@@ -304,6 +303,7 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
   bool isUnknown = effect == Effect::unknown;
   bool isRead = isUnknown ? !has(words, writes) : effect == Effect::reads;
   auto use = isRead ? PathUse::read : PathUse::write;
+  // Where arguments may be anything, only those count that surely lead elsewhere.
   auto isWord = [&](const ShellWord& word) {
     bool isInside = use == PathUse::read || word.text.starts_with('/') || !leadsOutside(word, use);
     return isInside && !namesPlace(expanded(word.text));

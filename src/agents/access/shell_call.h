@@ -9,9 +9,9 @@ namespace pelora::agents {
 // One program that a shell line runs.
 struct ShellStep {
   std::string text;      // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
-  bool isKnown = false;  // ShellCall tells all that it does, but for what rules find in the text
+  bool isKnown = false;  // what it does is all in ShellCall, or forbidden by a pattern for its text
   bool isReadOnly = false;
-  std::string signature;  // what similar calls have in common: "gh pr view"; empty when only the whole line tells
+  std::string signature;  // what similar calls have in common: "gh pr view"; empty when that depends on the whole line
 };
 
 // What a shell line does, as far as its text tells.

@@ -12,7 +12,7 @@ namespace pelora::wiki {
 class Wiki;
 }
 
-// What an agent's program is told in a turn of a chat.
+// The prompt that an agent's program gets for a turn of a chat.
 namespace pelora::agents {
 
 // How a prompt is made up, for the log. Sizes are in bytes.
@@ -30,11 +30,11 @@ struct CLIChatPrompt {
   CLIChatPromptDiagnostics diagnostics;
 };
 
-// For an agent that knows nothing yet: who it is, what the wiki has on the user's question, and the conversation.
+// For an agent without a session: its instructions, what the wiki has on the user's question, and the conversation.
 CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context& context,
                                                  const std::vector<AgentChatMessage>& messages, bool disableGrounding);
 
-// For one that still has its session: only what the user has said since. Who builds is told again how.
+// For one that still has its session: the user's last message, and how to build where the chat is for that.
 std::string cliChatResumePrompt(const AgentChatRequest& request);
 
 // The prompt for this request, whether its agent has a session or not.

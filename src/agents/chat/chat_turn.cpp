@@ -118,7 +118,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
                           .onlyAnswers = true});
   auto ran = callAgentProgram(ground_.launcher, ground_.gateway, call, listener);
   bool stalled = watch->stalled();
-  watch.reset();  // it has nothing more to tell
+  watch.reset();  // no status messages from here on
   if (!ran && ran.error().is(notBegun)) return couldNotStart(ran.error());
 
   auto error = ran ? std::nullopt : std::optional(ran.error());
@@ -133,7 +133,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
   return ending;
 }
 
-// Tells the user when there is no answer, or only a part of one, and why. A program that fails may have said so where
+// Shows the user why there is no answer, or only a part of one. A program that fails may have said so where
 // the answer should be: "Credit balance is too low".
 ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled, bool lostSession,
                                  const AgentListener& agent) const {

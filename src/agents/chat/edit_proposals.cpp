@@ -49,7 +49,7 @@ void handleInternalEditProposal(http::Request& request, http::ResponseWriter& re
   auto conversation = text::trimmed(message->conversationID);
   auto account = accountOfCaller(request, bridge);
   auto generation = conversation.empty() ? nullptr : bridge.generations().get(account, conversation);
-  // Whoever comes later to the conversation's stream is told of its text only.
+  // Clients that join the stream later only get its text.
   bool isSeen = generation && generation->hasSubscribers();
   if (!isSeen || message->proposal.text.empty()) return reply.start(204);
   generation->record("edit_proposal", json::encode(message->proposal));  // on one line

@@ -21,8 +21,7 @@ Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& exe
 // Empty when there is none.
 fs::path resolveManagedClaudeHelper();
 
-// That script in Node.js. It is told in `PELORA_CLAUDE_CLI_PATH` which Claude to start, unless that is the one on its
-// search path.
+// That script in Node.js. It starts the Claude that `PELORA_CLAUDE_CLI_PATH` names, else the one on its search path.
 Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& context, ManagedExecutable claude,
                                            const fs::path& helper, const fs::path& folder);
 

@@ -8,7 +8,7 @@
 
 namespace pelora::agents {
 
-// Why an agent's program failed, as far as its words tell, and what the user can do about it.
+// Why an agent's program failed, going by its output, and what the user can do about it.
 struct CLIError {
   std::string_view code;  // "cli_missing", "cli_auth", "cli_usage", "cli_error"
   std::string_view hint;
@@ -21,11 +21,10 @@ bool saysOneOf(std::string_view text, const std::vector<std::string_view>& signs
 // "rate limit", "quota" or "overloaded" when an error speaks of that, else empty.
 std::string_view rateLimitSignal(std::string_view error);
 
-// The same failure, of a kind that mayPass() knows when its words speak of trouble that passes by itself: one of the
-// network, or of somebody who has too much to do.
+// The same failure; of the kind errors::unavailable when its text is about the network or an overloaded service.
 Error withKindOfWords(Error error);
 
-// How long to wait, as such words tell: "try again in 20s". 0 when they don't.
+// How long an error asks to wait: "try again in 20s". 0 when it doesn't.
 Duration pauseIn(std::string_view error);
 
 }  // namespace pelora::agents

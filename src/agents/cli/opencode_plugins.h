@@ -9,7 +9,7 @@ namespace pelora::agents {
 // Before every turn of OpenCode. Fails when a plugin would run; the error names the file that brings it.
 Result<> refuseOpencodePlugins(const Context& context, const fs::path& folder);
 
-// For a folder in which nobody but agents works: removes what would be refused.
+// Removes what would be refused. Only for folders that belong to agents.
 Result<> clearOpencodePlugins(const Context& context, const fs::path& folder);
 
 }  // namespace pelora::agents

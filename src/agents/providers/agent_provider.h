@@ -23,17 +23,17 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
     std::function<ManagedSetupStatus(const Context& context)> setup;
     ManagedCompatibility compatibility;
     std::function<Result<std::shared_ptr<AgentAdapter>>()> build;
-    std::function<Result<>(runtime::ExecutionRequest& request)> place = {};  // tells where to work, if the turn doesn't
+    std::function<Result<>(runtime::ExecutionRequest& request)> place = {};  // sets the folder of a turn that has none
 
     // Whether the user may have signed in to the agent since the last call. Programs keep the sign-in that they have
     // begun with, so a new one does the turns from then on.
     std::function<bool()> signInChanged = [] { return false; };
     Duration staleAfter = 15min;  // for the list of models
     Duration retryAfter = 30s;
-    Duration patience = 2s;  // of who asks for the description, with a program that has never told its models
+    Duration patience = 2s;  // that describe() waits for the models of a program that has never listed them
   };
   explicit AgentProvider(Options options);
-  ~AgentProvider() override { (void)close(); }  // nobody is left to be told
+  ~AgentProvider() override { (void)close(); }  // a failure has no consequence any more
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
@@ -41,10 +41,10 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
   Result<> close() override;
 
   // Asks the program for its models. While that is being done already, what is known so far comes back at once. A
-  // program that fails is no error here: the description tells of it.
+  // program that fails is no error here: its description has the failure.
   Result<runtime::ProviderInstance> refreshCatalogue(const Context& context);
 
-  // The last time that the program told its models; unset when it never has.
+  // When the program last listed its models; unset when it never has.
   Time lastRefreshed() const { return known({}).catalogue->lastSuccessfulAt; }
 
  private:

@@ -43,8 +43,8 @@ class CodexModels {
  public:
   explicit CodexModels(Launcher& launcher, CodexModelTimes times = {});
 
-  // None while Codex isn't installed or nobody is signed in to it, which needn't be looked at when the caller knows it
-  // to be `ready`. Takes up to 8 s; after a failure these are the last ones known.
+  // None while Codex isn't installed or signed in, which isn't checked when the caller knows it to be `ready`. Takes up
+  // to 8 s; after a failure these are the last ones known.
   std::vector<AssistantModelCapability> availableCodexModels(const Context& context, bool ready = false);
 
   void forget() { models_.forget(); }  // when somebody else has signed in

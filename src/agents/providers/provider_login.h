@@ -4,7 +4,7 @@
 
 namespace pelora::agents {
 
-// Opens a terminal window whose shell runs `line` first and is the user's then. How that goes, nobody is told.
+// Opens a terminal window whose shell runs `line` first, and stays open for the user.
 Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, const std::string& line);
 
 // Opens one for the agent's own sign-in, which the next set-up status sees.

@@ -12,8 +12,8 @@ class Models;
 
 namespace pelora::agents {
 
-// Everybody who does AI turns here: the service's models, the user's agent programs, installed or not, and this
-// machine's models. They are made in the background, since a program may take its time to tell of itself.
+// All providers of AI turns: the service's models, the user's agent programs, installed or not, and this machine's
+// models. They are made in the background, since asking a program for its version may take seconds.
 class Providers : public runtime::AdapterRegistry {
  public:
   Providers(Bridge& bridge, Launcher& launcher, models::Models& models, chat::BuilderTools& builder, Broker& broker)
