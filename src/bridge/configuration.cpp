@@ -18,8 +18,6 @@ int Config::remoteRunMaxMinutesOrDefault() const {
 
 std::string Config::cloudBase() const { return apiBase.substr(0, apiBase.find_last_not_of('/') + 1); }
 
-std::string newShutdownToken() { return randomHex(32); }
-
 namespace {
 
 // What was being written when a process was killed may hold the access token. Earlier versions named it after
@@ -61,7 +59,7 @@ Result<> Configuration::update(const std::function<void(Config&)>& change) {
   auto stored = readSettled();
   Result<> taken = stored ? takeOver(*stored) : fail(stored.error());
   auto changed = *snapshot();
-  if (changed.shutdownToken.empty()) changed.shutdownToken = newShutdownToken();
+  if (changed.shutdownToken.empty()) changed.shutdownToken = randomHex(32);
   change(changed);
   publish(std::move(changed));
 

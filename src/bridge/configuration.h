@@ -100,8 +100,6 @@ class Configuration {
   std::shared_ptr<const Config> config_;  // what that text says, and changes that couldn't be saved
 };
 
-std::string newShutdownToken();  // 64 hexadecimal digits
-
 void Config::members(auto&& json) {
   json("api_base", apiBase);
   json("access_token", accessToken, json::OmitEmpty);

@@ -17,12 +17,11 @@ constexpr std::size_t mostIdleReaders = 4;
 
 bool Row::isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
 std::int64_t Row::number(int column) const { return sqlite3_column_int64(statement_, column); }
-double Row::real(int column) const { return sqlite3_column_double(statement_, column); }
 
 SQLValue Row::value(int column) const {
   switch (sqlite3_column_type(statement_, column)) {
     case SQLITE_INTEGER: return number(column);
-    case SQLITE_FLOAT: return real(column);
+    case SQLITE_FLOAT: return sqlite3_column_double(statement_, column);
     case SQLITE_TEXT: return view(column);
     case SQLITE_BLOB: return SQLBytes{view(column)};
     default: return nullptr;

@@ -79,7 +79,6 @@ class Row {
 
   bool isNull(int column) const;
   std::int64_t number(int column) const;
-  double real(int column) const;
   SQLValue value(int column) const;  // whatever it is
   std::string text(int column) const { return std::string(view(column)); }
   std::string_view view(int column) const;  // text or bytes, without a copy

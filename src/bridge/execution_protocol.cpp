@@ -91,13 +91,10 @@ Result<> validateTarget(const ExecutionTarget& target) {
 
 std::string_view nameOf(RuntimeProfile profile) { return profile == RuntimeProfile::hosted ? "hosted" : "desktop"; }
 
-RuntimeProfile normalizeRuntime(std::string_view name) {
-  return text::sameIgnoringCase(text::trim(name), "hosted") ? RuntimeProfile::hosted : RuntimeProfile::desktop;
-}
-
 Result<RuntimeProfile> parseRuntime(std::string_view name) {
-  auto profile = normalizeRuntime(name);
-  if (text::sameIgnoringCase(text::trim(name), nameOf(profile))) return profile;
+  for (auto profile : {RuntimeProfile::desktop, RuntimeProfile::hosted}) {
+    if (text::sameIgnoringCase(text::trim(name), nameOf(profile))) return profile;
+  }
   return fail("unknown runtime profile {}", text::quote(name));
 }
 

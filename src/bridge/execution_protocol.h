@@ -18,11 +18,7 @@ inline constexpr int bridgeProtocolVersion = 2;
 enum class RuntimeProfile { desktop, hosted };
 std::string_view nameOf(RuntimeProfile profile);
 
-// "hosted" in any case; everything else is the desktop.
-RuntimeProfile normalizeRuntime(std::string_view name);
-
-// The same for a name that people typed: anything but these two is an error.
-Result<RuntimeProfile> parseRuntime(std::string_view name);
+Result<RuntimeProfile> parseRuntime(std::string_view name);  // in any case
 
 struct CapabilityDocument {
   int protocolVersion = bridgeProtocolVersion;

@@ -34,6 +34,24 @@ bool isForTools(const std::string& name) {
          text::isOneOf(name, {noQuestionsVariable, remoteSessionVariable, allowedScriptVariable});
 }
 
+// "3,17", without zeros; read back, each once.
+std::string encodeLocalToolIDs(const std::vector<std::uint64_t>& ids) {
+  std::vector<std::string> texts;
+  for (auto id : ids) {
+    if (id != 0) texts.push_back(std::to_string(id));
+  }
+  return text::join(texts, ",");
+}
+
+std::vector<std::uint64_t> parseLocalToolIDs(std::string_view text) {
+  std::vector<std::uint64_t> ids;
+  for (auto part : text::split(text, ",")) {
+    auto id = parseLocalToolID(part);
+    if (id != 0 && std::find(ids.begin(), ids.end(), id) == ids.end()) ids.push_back(id);
+  }
+  return ids;
+}
+
 std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 
 }  // namespace
@@ -124,23 +142,6 @@ std::string internalLoopbackSecret() {
   if (auto given = variable(secretVariable); !given.empty()) return given;
   static const std::string own = randomHex(32);
   return own;
-}
-
-std::string encodeLocalToolIDs(const std::vector<std::uint64_t>& ids) {
-  std::vector<std::string> texts;
-  for (auto id : ids) {
-    if (id != 0) texts.push_back(std::to_string(id));
-  }
-  return text::join(texts, ",");
-}
-
-std::vector<std::uint64_t> parseLocalToolIDs(std::string_view text) {
-  std::vector<std::uint64_t> ids;
-  for (auto part : text::split(text, ",")) {
-    auto id = parseLocalToolID(part);
-    if (id != 0 && std::find(ids.begin(), ids.end(), id) == ids.end()) ids.push_back(id);
-  }
-  return ids;
 }
 
 std::uint64_t parseLocalToolID(std::string_view text) {

@@ -96,9 +96,6 @@ Result<> applyMCPProcessContext(const fs::path& file);
 // of this process.
 std::string internalLoopbackSecret();
 
-// "3,17", without zeros; read back, each once.
-std::string encodeLocalToolIDs(const std::vector<std::uint64_t>& ids);
-std::vector<std::uint64_t> parseLocalToolIDs(std::string_view text);
 std::uint64_t parseLocalToolID(std::string_view text);  // 0 for what is no number
 
 }  // namespace pelora

@@ -9,6 +9,25 @@ namespace {
 
 using text::trimmed;
 
+// The older word for where a target runs: "local", "subscription", "openrouter", "opencode-go" or nothing.
+std::string legacyEngineProvider(const ExecutionTarget& target) {
+  auto backend = text::trim(target.backendID);
+  if (backend == "ambient") return target.adapterID == "opencode" ? "subscription" : "";
+  bool known = backend == "local" || backend == "openrouter" || backend == "opencode-go";
+  return known ? std::string(backend) : "";
+}
+
+// The address of the target's service; empty when its program knows it.
+std::string executionEndpoint(const ExecutionTarget& target) {
+  auto endpoint = text::trim(target.endpoint);
+  while (endpoint.ends_with('/')) endpoint.remove_suffix(1);
+  if (!endpoint.empty()) return std::string(endpoint);
+  auto backend = text::trim(target.backendID);
+  if (backend == "openrouter") return std::string(openRouterAPIBase);
+  if (backend == "opencode-go") return std::string(openCodeGoAPIBase);
+  return {};
+}
+
 // Only programs that keep a sign-in in a file can be given another one.
 void useSubscription(ModelAccess& access, const SealedCredentialEnvelope& credential) {
   const auto& file = factsOf(access.cli).signIn;
@@ -76,23 +95,6 @@ Result<> applyExecution(ModelAccess& access, PlannerChoice& choice) {
             .reasoningEffort = trimmed(planner.reasoningEffort)};
   // Its key and address are the agent's: the check above accepts no others.
   if (needsCredential(planner) && access.openRouterModel.empty()) access.openRouterModel = choice.model;
-  return {};
-}
-
-std::string legacyEngineProvider(const ExecutionTarget& target) {
-  auto backend = text::trim(target.backendID);
-  if (backend == "ambient") return target.adapterID == "opencode" ? "subscription" : "";
-  bool known = backend == "local" || backend == "openrouter" || backend == "opencode-go";
-  return known ? std::string(backend) : "";
-}
-
-std::string executionEndpoint(const ExecutionTarget& target) {
-  auto endpoint = text::trim(target.endpoint);
-  while (endpoint.ends_with('/')) endpoint.remove_suffix(1);
-  if (!endpoint.empty()) return std::string(endpoint);
-  auto backend = text::trim(target.backendID);
-  if (backend == "openrouter") return std::string(openRouterAPIBase);
-  if (backend == "opencode-go") return std::string(openCodeGoAPIBase);
   return {};
 }
 

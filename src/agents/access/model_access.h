@@ -54,10 +54,4 @@ Result<> applyChatExecution(ModelAccess& access);
 Result<> applyExecution(ModelAccess& access);                          // of a run
 Result<> applyExecution(ModelAccess& access, PlannerChoice& planner);  // of a build
 
-// The older word for where a target runs: "local", "subscription", "openrouter", "opencode-go" or nothing.
-std::string legacyEngineProvider(const ExecutionTarget& target);
-
-// The address of the target's service; empty when its program knows it.
-std::string executionEndpoint(const ExecutionTarget& target);
-
 }  // namespace pelora::agents

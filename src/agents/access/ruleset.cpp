@@ -44,6 +44,11 @@ struct RulesetJSON {
 
 std::string normalized(std::string_view word) { return text::lower(text::trim(word)); }
 
+std::optional<PermissionPosture> knownPosture(std::string_view name) {
+  auto posture = normalized(name);
+  return text::isOneOf(posture, postures) ? std::optional(posture) : std::nullopt;
+}
+
 Result<std::shared_ptr<const re2::RE2>> compilePattern(const std::string& pattern) {
   if (text::isBlank(pattern)) return nullptr;
   auto compiled = std::make_shared<const re2::RE2>(pattern, re2::RE2::Quiet);
@@ -109,11 +114,6 @@ const PermissionRule* firstMatch(const std::vector<PermissionRule>& rules, const
 }
 
 }  // namespace
-
-std::optional<PermissionPosture> knownPosture(std::string_view name) {
-  auto posture = normalized(name);
-  return text::isOneOf(posture, postures) ? std::optional(posture) : std::nullopt;
-}
 
 PermissionPosture normalizePosture(std::string_view name) { return knownPosture(name).value_or("auto"); }
 

@@ -45,10 +45,8 @@ struct PermissionRuleset {
   std::map<PermissionPosture, std::vector<PermissionRule>> postures;
 };
 
-// The posture of that name, in any case and with blanks around it.
-std::optional<PermissionPosture> knownPosture(std::string_view name);
-
-PermissionPosture normalizePosture(std::string_view name);  // "auto" for any other name
+// The posture of that name, in any case and with blanks around it; "auto" for any other name.
+PermissionPosture normalizePosture(std::string_view name);
 
 struct PermissionRuling {
   PermissionVerdict verdict = "ask";

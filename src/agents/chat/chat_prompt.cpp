@@ -27,11 +27,6 @@ std::string renderCLIChatGrounding(wiki::Wiki& wiki, const Context& context, std
   return fmt::format("{}{}{}", groundingHeader, grounding.text, groundingFooter);
 }
 
-void measure(CLIChatPrompt& prompt) {
-  prompt.diagnostics.promptBytes = prompt.text.size();
-  prompt.diagnostics.promptSHA256 = toHex(sha256(prompt.text));
-}
-
 // Skills that are in every conversation.
 struct AlwaysOn {
   std::size_t bytes = 0;
@@ -46,8 +41,6 @@ struct AlwaysOn {
                        fmt::join(names, " "));
   }
 };
-
-}  // namespace
 
 CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context& context,
                                                  const std::vector<AgentChatMessage>& messages, bool disableGrounding) {
@@ -86,7 +79,6 @@ CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context
     prompt.text += "Conversation so far:\n\n" + transcript;
   }
   prompt.text += "Respond to the most recent user message above.\n";
-  measure(prompt);
   return prompt;
 }
 
@@ -96,6 +88,8 @@ std::string cliChatResumePrompt(const AgentChatRequest& request) {
   if (instruction.empty()) return std::string(question);
   return fmt::format("{}{}\n\nUser request:\n{}", resumePreamble, instruction, question);
 }
+
+}  // namespace
 
 CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, bool resumed) {
   // The user's switch for all grounding. An agent with a session gets none, so it needn't be looked for.
@@ -107,7 +101,8 @@ CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentCha
   } else if (!instruction.empty()) {
     prompt.text = fmt::format("{}\n\n{}", instruction, prompt.text);
   }
-  measure(prompt);
+  prompt.diagnostics.promptBytes = prompt.text.size();
+  prompt.diagnostics.promptSHA256 = toHex(sha256(prompt.text));
   return prompt;
 }
 

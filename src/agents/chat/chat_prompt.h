@@ -30,14 +30,8 @@ struct CLIChatPrompt {
   CLIChatPromptDiagnostics diagnostics;
 };
 
-// For an agent without a session: its instructions, what the wiki has on the user's question, and the conversation.
-CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context& context,
-                                                 const std::vector<AgentChatMessage>& messages, bool disableGrounding);
-
-// For one that still has its session: the user's last message, and how to build where the chat is for that.
-std::string cliChatResumePrompt(const AgentChatRequest& request);
-
-// The prompt for this request, whether its agent has a session or not.
+// For an agent without a session: its instructions, what the wiki has on the user's question, and the conversation. For
+// a `resumed` one: the user's last message, and how to build where the chat is for that.
 CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, bool resumed);
 
 std::string formatCLIChatPromptDiagnostics(std::string_view cli, std::string_view conversationID,
