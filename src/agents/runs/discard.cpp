@@ -27,7 +27,7 @@ constexpr auto timeOfPackages = 24h;               // and without the packages t
 
 // Tools make some folders read-only. What is left when the context ends goes after the next start.
 void deleteFolder(const Context& context, const fs::path& folder) {
-  constexpr auto script = R"(rm -rf "$0" 2>/dev/null || { chmod -R u+rwX "$0"; rm -rf "$0"; })";
+  constexpr auto script = R"(rm -rf "$0" 2>/dev/null || { find "$0" -type d -exec chmod u+rwx {} \;; rm -rf "$0"; })";
   auto deleted = run(context, {.program = "sh", .arguments = {"-c", script, folder}});
   orLog(context, "delete " + folder.string(), deleted.succeeded());
 }
