@@ -297,6 +297,7 @@ bool LineReader::isPlainFile(const ShellWord& word) const {
 void LineReader::judge(std::string_view program, Words words, Effect effect) {
   static const RE2 all(R"((?s)-\w*[rRf]\w*|--recursive|--force|-delete|.*\{\}.*)");
   static const RE2 writes(R"(--(?:write|fix|in-place|prefix|directory|work-tree)(?:=.*)?|-[iC])");
+  static const RE2 runsOthers("-exec.*|-ok.*");
   auto [read, written] = placesOf(program, words);
   if (readsSecrets(program, words, read, effect)) call.touchesSecrets = true;
 
@@ -319,8 +320,11 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
   auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
   if (std::ranges::any_of(read, isOutside) || std::ranges::any_of(written, isOutside)) call.touchesOutside = true;
   auto& output = shells_.back().output = namesWritten(read);
-  for (const auto& word : program == "find" ? words : Words()) {
-    if (looksForSecrets(word.text)) output = word.text;
+  auto sought = program == "find" ? words.first(words.size() - from(words, runsOthers).size()) : Words();
+  for (const auto& word : sought) {
+    if (!looksForSecrets(word.text)) continue;
+    output = word.text;
+    if (has(words, runsOthers)) call.touchesSecrets = true;  // a script may read the files that it's given
   }
   if (effect == Effect::reads) return;
   auto change = (program == "find" || deletes(program)) && has(words, all) ? "delete" : "write";

@@ -399,6 +399,8 @@ TEST(ShellCall, AsksInEveryPosture) {
       "cat ~/Library/Application\\ Support/Pelora/config.json",
       "grep -r KEY ~",
       "find ~ -type f -exec grep KEY {} +",
+      "find . -name id_rsa -exec node show.js {} +",
+      "find . -name .env -exec python3 -c \"print(open('{}').read())\" \\;",
       "find /Users -name 'id_*' | xargs cat",
       "tar czf x.tgz ~",
   };
