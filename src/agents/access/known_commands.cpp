@@ -120,9 +120,8 @@ Effect effectOf(const std::string& command) {
       "cd pushd popd : true false unset local test [ [[ printf read sleep exit return wait break continue shift "
       "exec xargs source . ps pgrep lsof date which type uname whoami hostname id nproc dirname basename "
       "realpath readlink mktemp tr cut paste comm join column nl tac rev less more seq yes stat file du df tree "
-      "jq xxd od hexdump strings base64 cksum b2sum md5sum shasum sha1sum sha224sum sha256sum sha384sum "
-      "sha512sum zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc pwd echo sort uniq diff sed awk bc "
-      "ffprobe",
+      "jq xxd od hexdump strings base64 zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc "
+      "pwd echo sort uniq diff sed awk bc ffprobe",
       " ");
   static const auto readersOfGit = text::split(
       "status diff log show blame grep describe cat-file rev-list rev-parse shortlog reflog merge-base for-each-ref "
@@ -131,7 +130,7 @@ Effect effectOf(const std::string& command) {
   static const auto changers = text::split(
       "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg",
       " ");
-  static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|command -[vV](?: .*)?)");
+  static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum)(?: .*)?)");
   static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
                            R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)");
   auto words = text::split(command, " ");

@@ -77,7 +77,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "cat a.cpp # what's in there",
       "head -n 50 src/main.cpp; tail -n 20 src/main.cpp",
       "wc -l $(git ls-files '*.cpp')",
-      "sha384sum dist/app.js | cut -d' ' -f1",
+      "b2sum dist/*",
       "grep -rn TODO src | grep -v test | cut -d: -f1 | sort -u",
       "grep -rnE '(foo|bar)\\(' src/ || true",
       "grep -n 'a;b' file | awk -F: '{print $1}'",
