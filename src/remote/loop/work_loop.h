@@ -1,7 +1,7 @@
 #pragma once
 
 #include "bridge/room.h"
-#include "remote/loop/phase_report.h"
+#include "remote/loop/phase_runner.h"
 
 namespace pelora::remote {
 

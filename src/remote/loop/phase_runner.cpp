@@ -1,4 +1,4 @@
-#include "remote/loop/phase_report.h"
+#include "remote/loop/phase_runner.h"
 
 #include <atomic>
 

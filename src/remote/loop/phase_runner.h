@@ -1,6 +1,6 @@
 #pragma once
 
-#include "remote/loop/loop_service.h"
+#include "remote/loop/loop_client.h"
 #include "remote/loop/phases.h"
 
 namespace pelora::remote {
@@ -10,9 +10,8 @@ struct PhaseTimes {
   Duration pause = 5s;   // before a report that failed is tried again, and twice as long before each further time
 };
 
-// Has a phase carried out, renews its lease meanwhile, and tells the service how it goes and what has come of it. The
-// phase ends with `life`, or when the service says so. Returns when all is told, as far as it can be. Errors are
-// logged.
+// Carries out a phase, renews its lease meanwhile, and reports progress and result to the service. The phase ends with
+// `life`, or when the service says so. Returns after the last report. Errors are logged.
 void executePhase(const Context& life, const LocalLoopClient& service, LocalLoopEngine& engine,
                   const CodeAgentLocalLoopRun& phase, PhaseTimes times = {});
 

@@ -1,4 +1,4 @@
-#include "remote/loop/loop_service.h"
+#include "remote/loop/loop_client.h"
 
 #include "agents/roles/cut_text.h"
 #include "base/json_object.h"

@@ -1,4 +1,4 @@
-#include "remote/loop/loop_service.h"
+#include "remote/loop/loop_client.h"
 
 #include <gtest/gtest.h>
 
