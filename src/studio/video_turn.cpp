@@ -61,7 +61,7 @@ class ToolsAtWork {
   explicit ToolsAtWork(agents::TurnWatch& watch) : watch_(watch) {}
 
   void onEvent(const runtime::EventEnvelope& event) {
-    watch_.heard();
+    watch_.progress();
     bool speaks = event.kind.starts_with("message.") || event.kind == "reasoning.summary";
     if (speaks) running_.clear();  // what still runs does so in the background
     if (speaks) watch_.setBusy(false);

@@ -198,18 +198,18 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
 
 Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) {
   auto run = run_->record();
-  auto* way = TRY(findTurn(run, turns_));
+  auto* turn = TRY(findTurn(run, turns_));
   commit_.clear();
   if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
-  auto done = way->run(context, {.run = run,
-                                 .inputs = inputs_,
-                                 .credentials = run_->credentials(),
-                                 .folder = project_,
-                                 .prompt = task,
-                                 .generation = generation_,
-                                 .output = emit_,
-                                 .once = true,
-                                 .onContainerLeft = noteContainerOf(run_)});
+  auto done = turn->run(context, {.run = run,
+                                  .inputs = inputs_,
+                                  .credentials = run_->credentials(),
+                                  .folder = project_,
+                                  .prompt = task,
+                                  .generation = generation_,
+                                  .output = emit_,
+                                  .once = true,
+                                  .onContainerLeft = noteContainerOf(run_)});
   if (done) return done;
   auto error = withoutSecrets(done.error());
   if (error.text().starts_with("exit status")) error = error.in(run.cli);

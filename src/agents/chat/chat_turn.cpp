@@ -114,7 +114,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
   AgentListener listener(context_, turn.agent,
                          {.text = [&](std::string_view text) { generation_->recordText({std::string(text)}); },
                           .progress = [&](std::string_view what) { recordStatus(*generation_, what); },
-                          .stirs = [&] { watch->heard(); },
+                          .anyLine = [&] { watch->progress(); },
                           .onlyAnswers = true});
   auto ran = callAgentProgram(ground_.launcher, ground_.gateway, call, listener);
   bool stalled = watch->stalled();
@@ -128,7 +128,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
     AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
                                    std::string(latestCLIChatUserMessage(order_.request.messages))};
     ground_.sessions.record(*key, std::move(session), ending.result == "success",
-                            listener.hasSpoken() && !ending.isNoAnswer);
+                            listener.hasText() && !ending.isNoAnswer);
   }
   return ending;
 }
@@ -137,7 +137,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
 // the answer should be: "Credit balance is too low".
 ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled, bool lostSession,
                                  const AgentListener& agent) const {
-  auto said = agent.ofTheProgram();
+  auto said = agent.messages();
   auto why = classifyCLIError(said, error);
   auto message = chatRunOutcome(context_, stalled, generation_->contentString());
   bool hasFailed = error && !context_.ended() && !stalled;

@@ -24,7 +24,7 @@ class TurnWatch {
   TurnWatch(const Context& turn, Generation& generation, std::string_view agent, std::function<bool()> waitsForUser,
             WatchTimes times = {});
 
-  void heard() { clock_.progress(); }
+  void progress() { clock_.progress(); }     // the agent isn't silent
   void setBusy(bool busy);                   // whether a tool is at work
   bool stalled() const { return stalled_; }  // it was too silent
 

@@ -105,12 +105,12 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path&
 bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   std::error_code unreadable;
-  bool isTold = run.localLoopRunID != 0 && run.state == "done";  // the service has the result
+  bool isDelivered = run.localLoopRunID != 0 && run.state == "done";  // the service has the result
   Result<> gone;
-  if (!isTold && isWorktree(context, run, worktree)) {
+  if (!isDelivered && isWorktree(context, run, worktree)) {
     if (!isCommitted(context, worktree)) return false;
     gone = keepIgnoredWork(bridge, context, worktree);
-  } else if (!isTold && !fs::is_empty(worktree, unreadable)) {
+  } else if (!isDelivered && !fs::is_empty(worktree, unreadable)) {
     return false;
   }
   if (gone) gone = removeWorktree(bridge, context, run);

@@ -36,9 +36,9 @@ RunEnding RunWorker::work() {
     keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));
   }
   auto ending = endingOf(worked, collected);
-  // Events aren't shown for containers, only text.
-  bool isToldSo = after.isInContainer() && !ending.error;
-  if (isToldSo) ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
+  // Followers of a run in a container see text only, no events.
+  if (after.isInContainer() && !ending.error)
+    ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
   return ending;
 }
 

@@ -81,16 +81,17 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
       {.text = [&](std::string_view text) { tell(iteration ? iteration->withoutMarker(text) : std::string(text)); },
        .progress = [&](std::string_view what) { recordProgress(*task_.generation, std::string(what)); },
        .errorText = task_.output,
-       .stirs =
+       .anyLine =
            [&] {
              if (iteration) iteration->noteOutput();
            }});
-  auto hear = [&](std::string_view line) {
-    listener.hear(line);
-    listener.passOn();
+  auto onLine = [&](std::string_view line) {
+    listener.onLine(line);
+    listener.flush();
   };
-  auto hearError = [&](std::string_view line) { listener.hearError(line); };
-  auto called = run(listener.program(), container_->command(task), invocation.input, {byLine(hear), byLine(hearError)});
+  auto onErrorLine = [&](std::string_view line) { listener.onErrorLine(line); };
+  auto called =
+      run(listener.program(), container_->command(task), invocation.input, {byLine(onLine), byLine(onErrorLine)});
   if (iteration) tell(iteration->rest());
   bool wasKilled = called.status && called.status->code == 137;
   if (wasKilled && !container_->isRunning(context)) return fail("the container engine has ended the sandbox container");

@@ -7,7 +7,7 @@
 #include "agents/access/model_service.h"
 #include "agents/cli/cli_launch.h"
 
-// How the programs of the user's agents are told what to do in one turn. All their arguments are made here.
+// The command lines of the user's agents for one turn.
 namespace pelora::agents {
 
 // What a turn may do in the folder in which it works.
@@ -38,7 +38,7 @@ struct CLITurn {
 
 struct CLIInvocation {
   std::vector<std::string> arguments;
-  std::string input;    // for its standard input: the prompt, since everybody on this machine may read the arguments
+  std::string input;    // for its standard input: the prompt, since other users can read arguments
   Variables variables;  // beside others
 };
 

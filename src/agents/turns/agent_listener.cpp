@@ -6,29 +6,29 @@
 
 namespace pelora::agents {
 
-void AgentListener::hear(std::string_view line) {
-  if (audience_.stirs) audience_.stirs();
-  auto said = output_.read(line);
-  if (!said.session.empty()) session_ = said.session;
-  if (said.ofTheProgram) remarks_.add(said.text);
-  answered_ |= !said.ofTheProgram && !said.text.empty();
-  if (!said.progress.empty()) {
-    passOn();
-    audience_.progress(said.progress);
+void AgentListener::onLine(std::string_view line) {
+  if (handlers_.anyLine) handlers_.anyLine();
+  auto content = output_.read(line);
+  if (!content.session.empty()) session_ = content.session;
+  if (content.isFromProgram) remarks_.add(content.text);
+  answered_ |= !content.isFromProgram && !content.text.empty();
+  if (!content.progress.empty()) {
+    flush();
+    handlers_.progress(content.progress);
   }
-  if (!said.answer.empty()) answer_ = said.answer;
-  text_ += isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text;
-  if (said.isOver) program_.cancel(Error("the turn is over", turnIsOver));
+  if (!content.answer.empty()) answer_ = content.answer;
+  text_ += isCodex_ && handlers_.onlyAnswers ? text::trim(content.answer) : content.text;
+  if (content.isOver) program_.cancel(Error("the turn is over", turnIsOver));
 }
 
-void AgentListener::passOn() { tell(std::exchange(text_, {}), audience_.text); }
+void AgentListener::flush() { emit(std::exchange(text_, {}), handlers_.text); }
 
-void AgentListener::hearError(std::string_view line) {
-  if (audience_.stirs) audience_.stirs();
-  auto text = shownInTerminal(line) + "\n";  // some colour what they do, whoever reads it
+void AgentListener::onErrorLine(std::string_view line) {
+  if (handlers_.anyLine) handlers_.anyLine();
+  auto text = shownInTerminal(line) + "\n";  // some use colours even here
   complaints_.add(text);
   // Codex writes about itself there, and repeats its prompt.
-  if (!isCodex_) tell(text, audience_.errorText ? audience_.errorText : audience_.text);
+  if (!isCodex_) emit(text, handlers_.errorText ? handlers_.errorText : handlers_.text);
 }
 
 Result<> AgentListener::outcome(const Result<>& ended) const {
@@ -41,9 +41,9 @@ Result<> AgentListener::outcome(const Result<>& ended) const {
   return fail("{}: {}", ended.error().text(), text::trim(reason));
 }
 
-void AgentListener::tell(std::string_view text, const std::function<void(std::string_view text)>& whom) {
+void AgentListener::emit(std::string_view text, const std::function<void(std::string_view text)>& handler) {
   if (text.empty()) return;
-  if ((told_ += text.size()) <= longestTurnText) return whom(text);
+  if ((length_ += text.size()) <= longestTurnText) return handler(text);
   program_.cancel(Error("the agent's answer had no end", endlessAnswer));
 }
 

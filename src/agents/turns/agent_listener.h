@@ -15,50 +15,50 @@ namespace pelora::agents {
 inline constexpr ErrorKind turnIsOver{"turn is over"};
 inline constexpr ErrorKind endlessAnswer{"endless answer"};
 
-// Hears what an agent's program says in one turn, line by line, and passes on what is for people. Its two outputs may
-// be heard on a thread each.
+// Reads what an agent's program writes in one turn, line by line, and hands on what is for people. Its two outputs may
+// be read on a thread each.
 class AgentListener {
  public:
-  struct Audience {
+  struct Handlers {
     std::function<void(std::string_view text)> text;
     std::function<void(std::string_view what)> progress;
-    std::function<void(std::string_view text)> errorText = {};  // of the output for errors; left out, it's text, too
-    std::function<void()> stirs = {};                           // at each line
-    bool onlyAnswers = false;                                   // of codex its last words, not what it says on the way
+    std::function<void(std::string_view text)> errorText = {};  // from the error output; by default it goes to `text`
+    std::function<void()> anyLine = {};                         // called for each line, whatever it holds
+    bool onlyAnswers = false;                                   // of codex only the last message
   };
 
-  AgentListener(const Context& context, std::string_view agent, Audience audience)
-      : isCodex_(agent == "codex"), program_(context.child()), audience_(std::move(audience)), output_(agent) {}
+  AgentListener(const Context& context, std::string_view agent, Handlers handlers)
+      : isCodex_(agent == "codex"), program_(context.child()), handlers_(std::move(handlers)), output_(agent) {}
 
-  // For as long as the program is to run: until it has said all, or more than anybody could read.
+  // The context for the program: ends when the turn is complete, or longer than anybody could read.
   const Context& program() const { return program_; }
 
-  void hear(std::string_view line);
-  void passOn();  // the text of the lines since the last call
-  void hearError(std::string_view line);
+  void onLine(std::string_view line);
+  void flush();  // hands on the text of the lines since the last call
+  void onErrorLine(std::string_view line);
 
-  const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
-  const std::string& answer() const { return answer_; }    // its last words, of claude and codex
-  bool hasSpoken() const { return told_ > 0; }
-  bool hasAnswered() const { return answered_; }  // its model has spoken
+  const std::string& session() const { return session_; }  // the program's name for it; empty if it has told none
+  const std::string& answer() const { return answer_; }    // the last message, of claude and codex
+  bool hasText() const { return length_ > 0; }
+  bool hasAnswered() const { return answered_; }  // some text was the model's
 
-  // How the turn has ended when its program has ended so. A failure tells what the program has said about it.
+  // The outcome of the turn, by that of its program. A failure has the program's own explanation.
   Result<> outcome(const Result<>& ended) const;
 
-  // What the program, not its model, has said: by that, too, a failure is explained.
-  std::string ofTheProgram() const { return remarks_.text() + complaints_.text(); }
+  // What the program itself has written, not its model: warnings and errors.
+  std::string messages() const { return remarks_.text() + complaints_.text(); }
 
  private:
-  void tell(std::string_view text, const std::function<void(std::string_view text)>& whom);
+  void emit(std::string_view text, const std::function<void(std::string_view text)>& handler);
 
   const bool isCodex_;
   const Context program_;
-  const Audience audience_;
+  const Handlers handlers_;
   AgentOutput output_;
   std::string session_, answer_, text_;
   bool answered_ = false;
-  OutputTail remarks_{2000}, complaints_{2000};  // on its output, and on the one for errors
-  std::atomic<std::size_t> told_ = 0;            // bytes
+  OutputTail remarks_{2000}, complaints_{2000};  // messages() on the output, and on the one for errors
+  std::atomic<std::size_t> length_ = 0;          // of the text so far, in bytes
 };
 
 }  // namespace pelora::agents

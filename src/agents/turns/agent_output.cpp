@@ -131,16 +131,16 @@ std::string codexProgress(const CodexEvent& event) {
 
 }  // namespace
 
-AgentSaid AgentOutput::read(std::string_view line) {
+AgentLine AgentOutput::read(std::string_view line) {
   if (agent_ == "codex") return readCodex(line);
   if (agent_ == "claude") return readClaude(line);
   if (agent_ == "opencode") return readOpencode(line);
-  return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  return {.text = std::string(line) + "\n", .isFromProgram = true};
 }
 
-AgentSaid AgentOutput::readClaude(std::string_view line) {
+AgentLine AgentOutput::readClaude(std::string_view line) {
   auto event = eventIn<ClaudeEvent>(line);
-  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  if (!event) return {.text = std::string(line) + "\n", .isFromProgram = true};
   if (!event->subAgentOf.empty()) return {};
   if (event->subtype == "init") return {.session = event->sessionID};
   if (event->subtype == "api_retry") {
@@ -162,21 +162,21 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
     streaming_ = false;
     auto message = json::decode<ClaudeEvent::Message>(event->message.text);
     if (!message) return {};
-    AgentSaid said{.ofTheProgram = message->model == "<synthetic>"};  // "Not logged in"
+    AgentLine content{.isFromProgram = message->model == "<synthetic>"};  // "Not logged in"
     for (const auto& part : message->content) {
-      if (part.type == "text") said.text += restOf(part.text);
+      if (part.type == "text") content.text += restOf(part.text);
     }
-    return said;
+    return content;
   }
   if (event->type == "result") return {.text = said_ ? "" : paragraph(event->result), .answer = event->result};
   return {};
 }
 
-AgentSaid AgentOutput::readCodex(std::string_view line) {
+AgentLine AgentOutput::readCodex(std::string_view line) {
   auto event = eventIn<CodexEvent>(line);
-  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  if (!event) return {.text = std::string(line) + "\n", .isFromProgram = true};
   if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
-  if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .ofTheProgram = true};
+  if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .isFromProgram = true};
   if (event->type == "item.completed" && event->item.type == "agent_message") {
     answer_ = event->item.text;
     return {.text = paragraph(answer_)};
@@ -185,16 +185,16 @@ AgentSaid AgentOutput::readCodex(std::string_view line) {
   return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
 }
 
-AgentSaid AgentOutput::readOpencode(std::string_view line) {
+AgentLine AgentOutput::readOpencode(std::string_view line) {
   auto event = eventIn<OpencodeLine>(line);
-  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  if (!event) return {.text = std::string(line) + "\n", .isFromProgram = true};
   const auto& [type, part, error] = *event;
   if (type == "text") return {.text = paragraph(part.text)};
   if (type == "tool_use") return {.progress = toolProgressLabel(part)};
   if (type == "step_finish") brokenOff_ = whyBrokenOff(part.reason);
   if (type != "error") return {};
   auto data = opencode::read<opencode::TroubleData>(error.data);
-  return {.text = paragraph(firstNonBlank({data.message, error.name})), .ofTheProgram = true};
+  return {.text = paragraph(firstNonBlank({data.message, error.name})), .isFromProgram = true};
 }
 
 // What a whole block has beyond its pieces. When the connection breaks, claude asks again, and the new answer comes

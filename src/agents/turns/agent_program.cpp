@@ -56,9 +56,9 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, const Progr
                           .invocation = cliInvocation(turn),
                           .variables = call.variables,
                           .key = call.turn.service.apiKey,
-                          .output = [&](std::string_view line) { listener.hear(line); },
-                          .errorOutput = [&](std::string_view line) { listener.hearError(line); },
-                          .caughtUp = [&] { listener.passOn(); }});
+                          .output = [&](std::string_view line) { listener.onLine(line); },
+                          .errorOutput = [&](std::string_view line) { listener.onErrorLine(line); },
+                          .caughtUp = [&] { listener.flush(); }});
 }
 
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program) {
@@ -98,11 +98,11 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   auto status = child->wait(context);
   mark.endAll();  // before the outputs, which they may still hold
   child->signal(SIGKILL);
-  bool heardAll = child->drain(status ? context : Context().within(1s));
+  bool isComplete = child->drain(status ? context : Context().within(1s));
   if (!status && status.error().is(turnIsOver)) return {};
   if (!status) return fail(status.error());
   if (!status->ok()) return fail("{}", status->text());
-  if (!heardAll) return fail(context.cause());
+  if (!isComplete) return fail(context.cause());
   return {};
 }
 

@@ -11,19 +11,19 @@
 
 namespace pelora::agents {
 
-// One turn of an agent, for its program.
+// A turn that is done by an agent's program.
 struct ProgramCall {
-  CLITurn turn;     // names the model service itself, which the program only gets lent, and no tools
-  fs::path folder;  // in which the agent works
+  CLITurn turn;     // with the user's own key, which the program doesn't get, and without `tools`
+  fs::path folder;  // the agent's working folder
   Variables variables = {};
-  std::optional<MCPProcessContext> tools = {};  // what the bridge is to know as its tool server; none: it isn't one
+  std::optional<MCPProcessContext> tools = {};  // for the bridge as its tool server; without it there is none
 };
 
-// Carries it out, from what the program needs beside all this to its end. Fails as the program does, and with notBegun
-// when that couldn't be started.
+// Prepares tools and model service, and runs the program to its end. Fails as the program does, or with notBegun when
+// it couldn't be started.
 Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, AgentListener& listener);
 
-// The program alone.
+// The program without these preparations.
 struct AgentProgram {
   using Lines = std::function<void(std::string_view line)>;
 
@@ -31,15 +31,15 @@ struct AgentProgram {
   fs::path folder;
   CLIInvocation invocation;
   Variables variables;        // beside those of the invocation
-  std::string key = {};       // of its model service, which may repeat it: nobody hears that
+  std::string key = {};       // of its model service: it is cut out of the output
   Lines output, errorOutput;  // each on a thread of its own; may be left out
 
-  // After the lines of the output that came at once: whoever passes them on together keeps up with any program.
+  // Called after all lines that could be read at once. Handing them on together is faster than one by one.
   std::function<void()> caughtUp = {};
 };
 
-// Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.
-// Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out.
+// Fails as the program does: "exit status 1". It is ended with the context. All processes that it has started are ended
+// as well. Lines of more than 1 MiB are left out.
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program);
 
 }  // namespace pelora::agents

@@ -22,22 +22,22 @@ class AgentSessions {
 
   struct Session {
     std::string id;         // as the program knows it
-    std::string lastHeard;  // what the user said last in it
+    std::string lastHeard;  // the user's last message in it
     Time usedAt = {};       // set by record()
   };
 
   AgentSessions() = default;
 
-  // Those in the file, which keeps them for the next process, but for what was said. Programs forget theirs after some
-  // weeks; so does this.
+  // Loads them from the file, and keeps it up to date for the next process, without the messages. Programs forget their
+  // sessions after some weeks; so does this.
   explicit AgentSessions(fs::path file);
 
-  // None when the user has said something since that it hasn't heard, to another agent or in a turn that was broken
-  // off, or has taken back all that it has heard. `said` is all of it; without any there is nothing to compare.
+  // None when the session lacks a message of the user's, which went to another agent or a turn that was broken off, or
+  // when all that it knows was taken back. `said` has all messages; if it is empty, that isn't checked.
   std::optional<std::string> find(const Key& key, const std::vector<std::string_view>& said);
 
-  // After a turn that nobody broke off. Next time the agent goes on with the session if the turn succeeded. One in
-  // which it said nothing may have failed because the program has forgotten the session.
+  // To be called after a turn, unless it was broken off. After a failure without any text the session is dropped: the
+  // program may have forgotten it.
   void record(const Key& key, Session session, bool succeeded, bool spoke);
 
  private:

@@ -13,7 +13,7 @@
 
 namespace pelora::agents {
 
-// What somebody asked for beside the record. It never leaves memory.
+// The parts of a request that aren't in the run's record. They are never stored.
 struct RunInputs {
   struct Callback {
     std::string url, token, tenantCode;
@@ -25,60 +25,62 @@ struct RunInputs {
   std::vector<std::string> neverUnasked = {};           // the same
   std::function<void(std::string_view line)> onOutput;  // from several threads
 
-  // Called once, when all else has ended. The run's `lifecycle` is held, so this only hands over. Where `saved` has
+  // Called once, as the last step, with the run's `lifecycle` held: so it must not wait for the run. If `saved` has
   // failed, the next process takes the run for one that was killed.
   std::function<void(const RunRecord& finished, const Result<>& saved)> onFinished;
 };
 
-// What opens the way to the models, for the length of one turn. The files of a sign-in go with it.
+// Opened keys and sign-ins, for one turn. The files of a sign-in are deleted with this.
 struct RunCredentials {
   SubscriptionEnvironment subscription;
   ModelService service, planner;
 };
 
-// What a run's agent is to do now, and with what.
+// One turn of a run's agent.
 struct TurnTask {
   RunRecord run;  // as it is when the turn begins
   std::shared_ptr<const RunInputs> inputs;
   std::shared_ptr<const RunCredentials> credentials;
-  fs::path folder;  // in which the agent works
+  fs::path folder;  // the agent's working folder
   std::string prompt;
-  std::vector<fs::path> images = {};       // they lie elsewhere
-  std::shared_ptr<Generation> generation;  // which all see who follow the run
+  std::vector<fs::path> images = {};       // outside of that folder
+  std::shared_ptr<Generation> generation;  // of the run, for its followers
 
-  // What the agent says, as text for people. From any thread.
+  // Gets the agent's text, on any thread.
   std::function<void(std::string_view text)> output;
-  // What else is to be said when the run is done, after its changes.
+  // Gets text that is to be shown after the report of the changes.
   std::function<void(std::string text)> lastWords = {};
 
-  // In a container the agent is called until it says that the task is done. Whoever looks for themselves how far it has
-  // come has it called once.
+  // In a container the agent is called again until it says that the task is done, or with this only once: builds judge
+  // that themselves.
   bool once = false;
 
-  // Hears whether the agent's container is still there though the turn is over. Nobody may touch the folder until then.
+  // Told true when the turn is over but its container couldn't be removed, and false once it is gone. Until then nobody
+  // may touch the folder.
   std::function<void(bool isLeft)> onContainerLeft = [](bool) {};
 
-  // Where an adapter does the turn: changes what this is asked, and hears all that it tells, as it came.
+  // Only for turns by adapters: `shape` may change the request, and `onEvent` gets each event unchanged.
   std::function<void(runtime::ExecutionRequest& request)> shape = {};
   std::function<void(const runtime::EventEnvelope& event)> onEvent = {};
 
-  // How people are told of such a turn: "Launching Codex in the video workspace" (by default the thread's worktree or
-  // checkout), "This thread's agent session expired", "the coding runtime stopped".
+  // Words for messages: "Launching Codex in the video workspace" (by default the thread's worktree or checkout), "This
+  // thread's agent session expired", "the coding runtime stopped".
   std::string place = {}, thread = "thread", runtime = "coding runtime";
 
-  bool isReadOnly() const { return run.mode == "ask"; }
+  bool isReadOnly() const { return run.isAsk(); }
 };
 
-// In whose name the agent of a run asks the user.
+// For questions of a run's agent to the user.
 Asker askerOf(const RunRecord& run, const RunInputs& inputs);
 
-// For the programs that work for the run, beside what their invocations need.
+// Variables for the agent's program, in addition to those of its invocation.
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials);
 
 // The error of a turn in which the agent has done nothing yet.
 inline constexpr ErrorKind notBegun{"not begun"};
 
-// That of one whose agent may go on after it, since nobody could end it. It counts also when the turn was stopped.
+// The error of a turn whose agent couldn't be ended, and may still be at work. It is reported even if the user has
+// stopped the turn.
 inline constexpr ErrorKind stillWorks{"still works"};
 
 // A way to do the turns of runs: with the adapter of an agent, its program, in a container. Any thread may call.
@@ -86,18 +88,17 @@ class AgentTurn {
  public:
   virtual ~AgentTurn() = default;
 
-  // Whether this is the way for such a run. The first that says so gets its turns.
+  // Whether it can do the turns of this run. The first that can does them.
   virtual bool takes(const RunRecord& run) const = 0;
 
-  // Fails for a run whose turn would be refused, before any place is made for it.
+  // Fails for a run whose turn would be refused. Called before its workspace is made.
   virtual Result<> check(const RunRecord&) const { return {}; }
 
-  // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
-  // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
+  // Returns at the end of the turn, or soon after the context's. Everything that the agent has started must have ended
+  // by then, also in a container, since its folder is committed next. Errors are for the user.
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;
 
-  // Ends what agents still do in containers for a process of the bridge that was killed. Fails while that isn't
-  // certain.
+  // Removes containers of earlier processes. Fails as long as one may still be there.
   virtual Result<> endLeftTurns(const Context&) { return {}; }
 };
 

@@ -71,7 +71,7 @@ Result<> ProgramTurn::attempt(const Context& context, const TurnTask& task, cons
   };
   const AgentListener* spoken = nullptr;  // as soon as the agent speaks: the bridge may be killed
   std::string complaints;                 // about the session, perhaps
-  AgentListener::Audience audience{
+  AgentListener::Handlers handlers{
       .text =
           [&](std::string_view text) {
             if (spoken && !spoken->session().empty()) record(*std::exchange(spoken, nullptr), true);
@@ -79,7 +79,7 @@ Result<> ProgramTurn::attempt(const Context& context, const TurnTask& task, cons
           },
       .progress = [&](std::string_view what) { recordProgress(*task.generation, std::string(what)); },
       .errorText = [&](std::string_view text) { call.turn.resume ? void(complaints += text) : task.output(text); }};
-  AgentListener listener(context, task.run.cli, std::move(audience));
+  AgentListener listener(context, task.run.cli, std::move(handlers));
   spoken = &listener;
   auto done = callAgentProgram(launcher_, gateway_, call, listener);
   if (!done && done.error().is(notBegun)) return done;
@@ -87,7 +87,7 @@ Result<> ProgramTurn::attempt(const Context& context, const TurnTask& task, cons
   // A turn that was stopped or has failed halfway can be resumed, too. Only a program that has forgotten the session
   // doesn't name it in its output.
   bool isNamed = !listener.session().empty();
-  bool remembers = done || (isNamed && (call.turn.resume || listener.hasSpoken()));
+  bool remembers = done || (isNamed && (call.turn.resume || listener.hasText()));
   if (remembers || !context.ended()) record(listener, remembers);
   bool isForgotten = call.turn.resume && !remembers && !context.ended();
   if (isForgotten) return fail(forgottenSession, "the program doesn't know the session any more");

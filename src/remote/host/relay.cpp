@@ -56,13 +56,13 @@ Room Relay::room() {
 void Relay::runRemoteHostHeartbeatLoop(const Context& context) {
   const Duration soon = times_.heartbeat / 9;
   for (auto pause = soon; !context.ended();) {
-    bool isTold = false;
+    bool isReached = false;
     try {
-      isTold = remoteHostHeartbeat(context);
+      isReached = remoteHostHeartbeat(context);
     } catch (...) {
       reportException("remote host heartbeat");
     }
-    bool isWell = isTold || openPairing();
+    bool isWell = isReached || openPairing();
     (void)wake_.pop(context.within(isWell ? times_.heartbeat : pause));
     pause = isWell ? soon : std::min(2 * pause, times_.heartbeat);
   }
