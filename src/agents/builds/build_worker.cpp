@@ -302,7 +302,7 @@ RoleTask BuildWorker::taskFor(const std::string& program, const std::string& mod
           .folder = run.folder(),
           .program = program,
           .model = model,
-          .outlasts = patience()};
+          .mayRetry = patience()};
 }
 
 Result<std::vector<RoleSkill>> BuildWorker::skills(const Context& context,

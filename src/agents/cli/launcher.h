@@ -58,8 +58,8 @@ class Launcher {
   Bridge& bridge() const { return bridge_; }
 
  private:
-  // Where OpenCode at each start, and Claude at its first picture, unpacks a library that it loads at once. Agents in
-  // their sandboxes can write into the system's temporary folder, and would exchange it.
+  // The folder for temporary files of OpenCode and Claude, which unpack a library there and load it. In the system's
+  // temporary folder, an agent could replace the library from within its sandbox.
   std::string folderForLibraries() const;
 
   CLILaunchMode resolveChecked(const Context& context, const std::string& program, const DevEnvironment& environment,

@@ -33,7 +33,7 @@ std::string lifecycleProviderInstanceID(std::string_view program) {
 
 RoleAnswer Roles::ask(const Context& context, const RoleTask& task, const RoleQuestion& question) {
   auto answer = askOnce(context, task, question);
-  while (!answer.content && task.outlasts && task.outlasts(answer.content.error())) {
+  while (!answer.content && task.mayRetry && task.mayRetry(answer.content.error())) {
     answer = askOnce(context, task, question);
   }
   return answer;
@@ -55,7 +55,7 @@ Result<std::string> Roles::answer(const Context& context, const RoleTask& task, 
     if (!result) evidence.failure = {stage, result.error().text()};
     return result;
   };
-  const auto& [account, conversation, delegation, folder, program, model, outlasts] = task;
+  const auto& [account, conversation, delegation, folder, program, model, mayRetry] = task;
   const auto profile =
       TRY(at("profile_resolution",
              resolveLifecycleProfileForTask(bridge_, context, account, question.role, conversation, delegation)));

@@ -16,7 +16,7 @@ struct RoleTask {
   fs::path folder;             // which the model may read, and must leave as it is
   std::string program, model;  // "codex", "cloud", …: does it unless the profile names another
   // Asked after each failure whether to try again; it may wait first.
-  std::function<bool(const Error& error)> outlasts = {};
+  std::function<bool(const Error& error)> mayRetry = {};
 };
 
 struct RoleQuestion {

@@ -8,7 +8,7 @@
 #include "agents/cli/cli_launch.h"
 #include "models/models.h"
 
-// Which model an agent works with when it is OpenCode, which has none of its own, and the way to it.
+// The model of a run's agent. OpenCode has none of its own, so it needs an address and a key, too.
 namespace pelora::agents {
 
 // As the request for a run has chosen it.
@@ -25,7 +25,7 @@ struct OpencodeModel {
   std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
   std::string baseURL;              // empty when OpenCode knows it
   int contextSize = 0;              // of a local model, in tokens; 0: OpenCode knows it
-  std::string localKey;             // of a local model's server
+  std::string localKey;             // for a local model's server
   std::string reasoningEffort;
   Variables variables;              // for its server: the one with the key, if it needs any
   bool configured = false;          // with the user's own settings and sign-in

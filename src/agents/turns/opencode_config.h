@@ -6,8 +6,8 @@
 #include "agents/turns/chosen_model.h"
 #include "base/json.h"
 
-// What OpenCode is told before it works: its model, and what it has to ask for. No key stands there, only the name of
-// the variable that has it.
+// OpenCode's settings for a turn: its model, and what it has to ask for. They hold no key, only the name of the
+// variable with it.
 namespace pelora::agents {
 
 // "allow" or "ask".
@@ -26,13 +26,13 @@ struct OpencodePermissions {
 // The content of an `opencode.json`.
 std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissions& permissions);
 
-// The same for the variable `OPENCODE_CONFIG_CONTENT` of a server that the bridge starts, with what holds whatever
-// `runConfig` says; that may be empty. Also for edits that the user has allowed beforehand OpenCode asks: it doesn't
+// For the variable `OPENCODE_CONFIG_CONTENT` of a server that the bridge starts: `runConfig`, which may be empty, with
+// settings that always apply. OpenCode has to ask even for edits that the user has allowed beforehand, as it doesn't
 // see where links lead.
 std::string opencodeServerConfig(const std::string& runConfig);
 
-// An `opencode.json` in the folder of a run, hidden from git and there until this is dropped: what a server of the
-// user's own goes by. One that the user or the repository has there stays as it is, and counts.
+// An `opencode.json` in the folder of a run, for a server that the user has started. It is hidden from git, and removed
+// with this object. An existing one stays as it is, and is used instead.
 class OpencodeConfigFile {
  public:
   static Result<OpencodeConfigFile> write(const Context& context, const fs::path& folder, std::string content);

@@ -11,7 +11,7 @@
 
 namespace pelora::agents {
 
-// Tells in plain text what OpenCode says and does in one turn, and has the broker decide what it asks for.
+// Turns OpenCode's events of one turn into plain text, and has the broker decide on its requests.
 class OpencodeNarrator {
  public:
   struct Turn {
@@ -30,7 +30,7 @@ class OpencodeNarrator {
   // Why the turn can't come to an end any more; empty as long as it can.
   std::string hopeless() const { return transcript_.hopeless(); }
 
-  // What has been heard, for logs and errors: "events=7 meaningful=5 deltaBytes=120 last=session.idle".
+  // The events so far, for logs and errors: "events=7 meaningful=5 deltaBytes=120 last=session.idle".
   std::string summary() const;
 
  private:
@@ -45,7 +45,7 @@ class OpencodeNarrator {
 
   const Turn turn_;
   OpencodeTranscript transcript_;
-  std::set<std::string> told_;                // of each tool what has been told
+  std::set<std::string> told_;                // messages about tools, of which each is shown once
   std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it
   int events_ = 0, meaningful_ = 0;
   std::size_t said_ = 0;  // bytes

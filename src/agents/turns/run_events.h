@@ -4,8 +4,7 @@
 #include "bridge/generations.h"
 #include "runtime/store.h"
 
-// What happens in a run, in the form that all AI turns have: for those who follow the run, and for the AI session that
-// it belongs to.
+// The events of a run, in the form of all AI turns: for its followers, and for the AI session that it belongs to.
 namespace pelora::agents {
 
 void recordEvent(Generation& generation, std::string kind, runtime::EventData data);
@@ -16,8 +15,8 @@ void recordExpiredSession(Generation& generation, std::string_view thread);  // 
 void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,
                                  const std::string& segmentID, std::string kind, runtime::EventData data);
 
-// From now on all that the generation records is stored in the run's AI session as well, if it has one, behind these
-// first events. Whoever records waits only when the disk falls far behind.
+// Has everything that the generation records from now on stored in the run's AI session, if it has one, after the
+// events `first`. Recording waits only when the disk falls far behind.
 void bindCodeAgentRuntime(Bridge& bridge, runtime::Store& store, Generation& generation, const RunRecord& run,
                           std::vector<runtime::EventEnvelope> first);
 

@@ -8,14 +8,14 @@
 
 namespace pelora::agents {
 
-// The bridge as tool server that is to know `context`, as often as the agent starts it until the tools are dropped.
+// The command that starts the bridge as tool server with this context. It can be used until the tools are dropped.
 Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MCPProcessContext& context);
 
-// The bridge as tool server, for a turn that needs one. `agent` names it in the log.
+// The same for a turn by an adapter; empty if that needs no tools. `agent` is its name in the log.
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
                                            const CLILaunchMode& mode, const runtime::ExecutionRequest& request);
 
-// Under whom the turn began, whoever has signed in since.
+// The account that the turn began under.
 inline Account accountOfTurn(const runtime::ExecutionRequest& request) {
   return {request.service, request.tenantID, request.userID};
 }
