@@ -60,11 +60,11 @@ void signalAllStartedWith(const Check& isMeant, pid_t spared, int signal, const 
   }
 }
 
-void endProcessesWith(const Check& isMeant, pid_t spared = 0) {
+void endProcessesWith(const Check& isMeant, pid_t spared = 0, Duration patience = 1s) {
   std::vector<Descriptor> asked;  // first: git would leave its locks behind
   signalAllStartedWith(isMeant, spared, SIGTERM, [&](Descriptor process) { asked.push_back(std::move(process)); });
-  auto patience = Context().within(1s);
-  for (const auto& process : asked) (void)patience.waitReadable(process.number());
+  auto limit = Context().within(patience);
+  for (const auto& process : asked) (void)limit.waitReadable(process.number());
   asked.clear();
 
   bool found = true;  // those that are found may just have started others
@@ -87,8 +87,8 @@ bool isOfKilledProcess(std::string_view variable) {
 
 }  // namespace
 
-void endProcessesWith(std::string_view variable) {
-  endProcessesWith([&](std::string_view other) { return other == variable; });
+void endProcessesWith(std::string_view variable, Duration patience) {
+  endProcessesWith([&](std::string_view other) { return other == variable; }, 0, patience);
 }
 
 void endLeftProcesses() { endProcessesWith(isOfKilledProcess); }

@@ -7,9 +7,9 @@
 
 namespace pelora {
 
-// Ends all processes that were started with this variable: "NAME=value". Each may clear up first, for a second at most.
-// Agents put their commands into sessions of their own, where the end of the agent doesn't reach them.
-void endProcessesWith(std::string_view variable);
+// Ends all processes that were started with this variable: "NAME=value". They are killed when they haven't ended within
+// `patience`. Agents put their commands into sessions of their own, where the end of the agent doesn't reach them.
+void endProcessesWith(std::string_view variable, Duration patience = 1s);
 
 // Ends what has outlived a killed process of this program that had started it.
 void endLeftProcesses();

@@ -141,13 +141,16 @@ TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
   EXPECT_EQ(files::read(home.path() / "work"), "finished\n");
 }
 
-TEST_F(Supervised, EndsABridgeThatHasOutlivedItsProgram) {
-  Command command{.program = "sleep", .arguments = {"1000"}, .environment = Environment::ofThisProcess()};
+TEST_F(Supervised, LetsABridgeThatHasOutlivedItsProgramFinishItsWork) {
+  Command command{.program = "sh",
+                  .arguments = {"-c", "trap 'sleep 1.3; exit 7' TERM; echo ready; while :; do sleep 0.1; done"},
+                  .environment = Environment::ofThisProcess()};
   command.environment->set("PELORA_BRIDGE_ENDS_WITH_INPUT", "of " + home.path().string());
-  auto left = Child::start(command, {});
-  ASSERT_TRUE(left);
+  const Context ready;
+  auto left = Child::start(command, {.output = [&](auto&, auto) { ready.cancel(); }});
+  ASSERT_TRUE(left && ready.awaitEnd(fakes::patience()));
   begin("echo $$; exec sleep 1000\n");
-  EXPECT_EQ((*left)->wait(fakes::patience())->text(), "signal: terminated");
+  EXPECT_EQ((*left)->wait(fakes::patience())->code, 7);
 }
 
 TEST_F(Supervised, KillsABridgeThatDoesNotEndByItself) {

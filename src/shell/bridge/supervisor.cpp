@@ -78,7 +78,7 @@ void BridgeSupervisor::stop() {
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
   for (unsigned attempt = 0; !wanted.ended();) {
-    endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())));
+    endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())), 5s);  // its agents may commit
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
       logf("[bridge] {}", sidecar.error().text());
