@@ -46,20 +46,25 @@ Result<> writeVideoLinks(const fs::path& workspace, const std::vector<VideoMedia
   return files::replace(media.path() / linkFile, json::encode(links, "\t"), 0644, files::Links::replace);
 }
 
-// What is regular and media in a folder and below it, but not in hidden folders, nor where nobody may look.
+// The media files in a folder and below it, but not in hidden folders. Folders that can't be read are passed over, such as
+// those of a network drive that is gone: the library's recursive iterator would end at the first one.
 Result<std::vector<std::string>> mediaBelow(const Context& context, const fs::path& top) {
   std::vector<std::string> found;
-  std::error_code gone;
-  fs::recursive_directory_iterator entry(top, fs::directory_options::skip_permission_denied, gone);
-  for (; !gone && entry != fs::recursive_directory_iterator(); entry.increment(gone)) {
-    if (context.ended()) return fail(context.cause());
-    std::error_code unknown;
-    auto name = entry->path().filename().string();
-    if (name.starts_with('.')) entry.disable_recursion_pending();
-    bool isFile = entry->symlink_status(unknown).type() == fs::file_type::regular;
-    if (isFile && videoMediaFile(name)) found.push_back(entry->path());
-    if (found.size() > mostSources) {
-      return fail("folder holds more than {} media files - import a subfolder instead", mostSources);
+  for (std::vector<fs::path> folders{top}; !folders.empty();) {
+    auto folder = std::move(folders.back());
+    folders.pop_back();
+    std::error_code unreadable;
+    for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
+         entry.increment(unreadable)) {
+      if (context.ended()) return fail(context.cause());
+      std::error_code gone;
+      auto name = entry->path().filename().string();
+      auto type = entry->symlink_status(gone).type();
+      if (type == fs::file_type::directory && !name.starts_with('.')) folders.push_back(entry->path());
+      if (type == fs::file_type::regular && videoMediaFile(name)) found.push_back(entry->path());
+      if (found.size() > mostSources) {
+        return fail("folder holds more than {} media files - import a subfolder instead", mostSources);
+      }
     }
   }
   if (found.empty()) return fail("no media files found in that folder");
