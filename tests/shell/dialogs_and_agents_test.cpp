@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <future>
+
 #include "base/process.h"
 #include "fakes/folder.h"
 #include "shell/bridge/agents.h"
@@ -118,6 +120,21 @@ TEST_F(Agents, AreLookedForOnceInAWhile) {
   install("exit 1");
   EXPECT_THAT(running.invoke("claude_detect", R"({"forceRefresh":true})"), HasSubstr(R"("claude_on_path":false)"));
   EXPECT_THAT(running.invoke("codex_detect"), HasSubstr(R"("codex_on_path":false)"));
+}
+
+TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {
+  auto go = (folder.path() / "go").string();
+  install(fmt::format("until [ -e '{}' ]; do sleep 0.01; done; exit 1", go));
+  auto detect = [&](const char* arguments) {
+    return std::async(std::launch::async, [=, this] { return running.invoke("claude_detect", arguments); });
+  };
+  auto hanging = detect("{}");
+  while (calls().empty()) std::this_thread::yield();
+  install("exit 0");
+  auto again = detect(R"({"forceRefresh":true})");
+  EXPECT_EQ(again.wait_for(10s), std::future_status::ready);
+  ASSERT_TRUE(files::create(go, ""));
+  EXPECT_THAT(again.get(), HasSubstr(R"("claude_on_path":true)"));
 }
 
 TEST_F(Agents, LearnOfTheBridge) {

@@ -1,8 +1,9 @@
 #pragma once
 
+#include <mutex>
+#include <optional>
 #include <string>
 
-#include "base/kept_answer.h"
 #include "shell/pages/call.h"
 
 namespace pelora::shell {
@@ -16,7 +17,10 @@ extern const AgentCLI codexCLI, claudeCLI;
 // server.
 class AgentRegistration {
  public:
-  explicit AgentRegistration(const AgentCLI& agent);
+  explicit AgentRegistration(const AgentCLI& agent) : agent_(agent) {}
+
+  // Starting it takes a while, so an answer holds for half a minute, unless it is wanted `afresh`.
+  bool isOnPath(const Context& context, bool afresh);
 
   Commands commands();  // codex_detect, codex_wire_up
 
@@ -27,7 +31,9 @@ class AgentRegistration {
   Result<std::string> registerInWSL(const Context& context, const std::string& bridgePath);
 
   const AgentCLI& agent_;
-  KeptAnswer<bool> isOnPath_;  // to start it takes a while
+  std::mutex mutex_;
+  std::optional<Clock::time_point> checkedAt_;
+  bool onPath_ = false;
 };
 
 // "C:\Tools\x.exe" as a program within a Linux subsystem finds it: "/mnt/c/Tools/x.exe".
