@@ -133,12 +133,20 @@ TEST_F(Supervised, TellsPagesWhatTheBridgeSaysAndStartsItAgain) {
 
 TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
   FakeBridge bridge;
-  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", bridge.server.port()));
   begin("echo ready; sleep 0.2; echo finished > work\n");
   EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
+  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", bridge.server.port()));
   running->stop();
   EXPECT_EQ(bridge.asked, "POST /internal/shutdown Bearer secret {}");
   EXPECT_EQ(files::read(home.path() / "work"), "finished\n");
+}
+
+TEST_F(Supervised, TakesThePlaceOfABridgeThatWasStartedByHand) {
+  FakeBridge bridge;
+  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", bridge.server.port()));
+  begin("echo ready\n");
+  EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
+  EXPECT_EQ(bridge.asked, "POST /internal/shutdown Bearer secret {}");
 }
 
 TEST_F(Supervised, LetsABridgeThatHasOutlivedItsProgramFinishItsWork) {

@@ -78,6 +78,8 @@ void BridgeSupervisor::stop() {
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
   for (unsigned attempt = 0; !wanted.ended();) {
+    // A configuration has one daemon, and somebody may have started it by hand.
+    if (findActiveBridgePort(wanted)) (void)shutdownBridgeGracefully();
     endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())), 5s);  // its agents may commit
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
