@@ -199,7 +199,8 @@ bool dropLocks(const Context& context, const LeftFiles& left) {
 }  // namespace
 
 Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout) {
-  LeftFiles left{.folder = openFolder(context, checkout), .head = TRY(headOf(context, checkout))};
+  LeftFiles left{.folder = openFolder(context, checkout)};
+  left.head = TRY(headOf(context, checkout));
   GitFiles found;
   Tasks beside(context);  // both take their time in a large repository
   TRY(beside.start("git's files", [&](const Context&) { found = gitFilesIn(checkout); }));
