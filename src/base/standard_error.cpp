@@ -25,8 +25,8 @@ bool hasRoom(Duration limit) {
 
 }  // namespace
 
-void tell(std::string_view line) {
-  static auto& turns = *new Turns;  // never destroyed: a thread may tell while the process ends
+void writeToStandardError(std::string_view line) {
+  static auto& turns = *new Turns;   // never destroyed: a thread may write while the process ends
   static std::atomic<int> lost = 0;  // lines, since one got through
   auto turn = turns.take(Context().within(patience));
   auto text = fmt::format("{}\n", line);

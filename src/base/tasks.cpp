@@ -108,7 +108,7 @@ Error errorOf(const std::exception_ptr& thrown) {
 }
 
 void reportException(std::string_view what) {
-  tell(fmt::format("{} failed: {}", what, errorOf(std::current_exception()).text()));
+  writeToStandardError(fmt::format("{} failed: {}", what, errorOf(std::current_exception()).text()));
 }
 
 }  // namespace pelora

@@ -52,7 +52,7 @@ bool isLoggedAlready(const Error& error) {
 
 }  // namespace
 
-void logLine(std::string_view text) { tell(stamped("[pelora-bridge]", text)); }
+void logLine(std::string_view text) { writeToStandardError(stamped("[pelora-bridge]", text)); }
 
 void orLog(std::string_view what, const Result<>& done) {
   if (!done && !isLoggedAlready(done.error())) logLine(fmt::format("{}: {}", what, done.error().text()));

@@ -40,8 +40,9 @@ bool developmentPageAllowed() {
   bool allowed = std::max(listenerAt(port), listenerAt(port, AF_INET6)) == Listener::ours;
   static std::atomic<bool> refused = false;
   if (!refused.exchange(!allowed) && !allowed) {
-    tell(fmt::format("http: pages from {} are refused: no server of this user listens there, or another user's does",
-                     product::developmentHost));
+    writeToStandardError(
+        fmt::format("http: pages from {} are refused: no server of this user listens there, or another user's does",
+                    product::developmentHost));
   }
   return allowed;
 }

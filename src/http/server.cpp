@@ -25,7 +25,9 @@ constexpr Duration delay = 200ms;
 
 constexpr std::uint64_t listenerID = 0;
 
-void warn(std::string_view what, const Error& error) { tell(fmt::format("http: {}", error.in(what).text())); }
+void warn(std::string_view what, const Error& error) {
+  writeToStandardError(fmt::format("http: {}", error.in(what).text()));
+}
 
 // Many systems allow a program 1,024 descriptors until it asks for more.
 void raiseDescriptorLimit() {

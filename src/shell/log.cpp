@@ -4,7 +4,7 @@
 
 namespace pelora::shell {
 
-void log(std::string_view line) { tell(line); }
+void log(std::string_view line) { writeToStandardError(line); }
 
 void orLog(std::string_view what, const Result<>& step) {
   if (!step) logf("{}: {}", what, step.error().text());

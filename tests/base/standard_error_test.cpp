@@ -37,13 +37,13 @@ TEST(StandardError, HoldsUpNobodyWhenItIsNotRead) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {
       threads.emplace_back([&] {
-        for (int line = 0; line < 100; ++line) tell(longLine);
+        for (int line = 0; line < 100; ++line) writeToStandardError(longLine);
       });
     }
     for (auto& thread : threads) thread.join();
     EXPECT_LT(Clock::now() - start, 30s) << kind;
     readAll(reader.number());
-    tell("heard again");
+    writeToStandardError("heard again");
     ::dup2(usual.number(), STDERR_FILENO);
     auto last = readAll(reader.number());
     EXPECT_TRUE(last.ends_with(" lines are missing here)\nheard again\n")) << kind << ": " << last;
