@@ -41,7 +41,7 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
     apply(*signIn, config);
     tenantID = config.tenantID;
   });
-  followSignIn(true);  // saved or not, it holds for this process
+  handleSignIn(true);  // saved or not, it holds for this process
   if (!saved) return http::writeText(reply, 500, "save: " + saved.error().text());
   http::writeJSON(reply, 200, json::object("ok", true, "tenant_id", tenantID));
 }
@@ -49,37 +49,37 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
 // People and other programs may sign in, or out, by way of the file.
 void Core::readConfiguration() {
   bridge_.configuration().refresh();
-  if (bridge_.profile() == RuntimeProfile::desktop) followSignIn(false);
+  if (bridge_.profile() == RuntimeProfile::desktop) handleSignIn(false);
 }
 
-void Core::followSignIn(bool evenIfSame) {
-  if (isFollowed(sessionOf(*bridge_.config()), evenIfSame)) return;
-  auto turn = signIns_.take(bridge_.context());  // no request is answered under a new sign-in before `atOnce` is done
+void Core::handleSignIn(bool evenIfSame) {
+  if (isHandled(sessionOf(*bridge_.config()), evenIfSame)) return;
+  auto turn = signIns_.take(bridge_.context());  // no request is answered under a new sign-in before `atSignIn` is done
   auto session = sessionOf(*bridge_.config());
-  if (!turn || isFollowed(session, evenIfSame)) return;
-  following_.cancel();
-  for (const auto& follow : followers_.atOnce) follow(session.account != session_.account);
+  if (!turn || isHandled(session, evenIfSame)) return;
+  background_.cancel();
+  for (const auto& call : callbacks_.atSignIn) call(session.account != session_.account);
   auto context = bridge_.tasks().context().child();
   {
     std::lock_guard lock(mutex_);
     session_ = std::move(session);
-    following_ = context;
+    background_ = context;
   }
   auto started = bridge_.tasks().start("sign-in", [this, context](const Context&) {
-    runFollowers(context);
+    runAfterSignIn(context);
     context.cancel();
   });
   if (!started) context.cancel();  // the next sign-in tries again, also with the same account
   orLog("sign-in", started);
 }
 
-bool Core::isFollowed(const CloudSession& session, bool evenIfSame) const {
+bool Core::isHandled(const CloudSession& session, bool evenIfSame) const {
   std::lock_guard lock(mutex_);
-  return session == session_ && !(evenIfSame && following_.ended());
+  return session == session_ && !(evenIfSame && background_.ended());
 }
 
-void Core::runFollowers(const Context& context) try {
-  auto turn = runs_.take(context);
+void Core::runAfterSignIn(const Context& context) try {
+  auto turn = backgrounds_.take(context);
   if (!turn) return;
   auto account = accountOf(*bridge_.config());
   bool newScope = std::exchange(doneFor_, std::nullopt) != account, all = true;
@@ -90,8 +90,8 @@ void Core::runFollowers(const Context& context) try {
     all &= started.has_value();
   };
   start([this](const Context& context) { registerDeviceKey(bridge_, context); });
-  for (const auto& follow : followers_.signIn) {
-    start([&](const Context& context) { follow(context, newScope); });
+  for (const auto& call : callbacks_.afterSignIn) {
+    start([&](const Context& context) { call(context, newScope); });
   }
   tasks.finish(context);
   if (all && !context.ended()) doneFor_ = account;

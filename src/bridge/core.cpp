@@ -44,9 +44,9 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
 
 }  // namespace
 
-Core::Core(Bridge& bridge, Followers followers)
-    : bridge_(bridge), followers_(std::move(followers)), session_(sessionOf(*bridge.config())) {
-  following_.cancel();
+Core::Core(Bridge& bridge, Callbacks callbacks)
+    : bridge_(bridge), callbacks_(std::move(callbacks)), session_(sessionOf(*bridge.config())) {
+  background_.cancel();
   doneFor_ = accountOf(*bridge.config());
 }
 

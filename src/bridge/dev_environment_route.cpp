@@ -60,7 +60,7 @@ void Core::handleDevEnvironment(http::Request& request, http::ResponseWriter& re
   auto stored = bridge_.device().storeDevEnvironment(std::move(*environment));
   if (!stored) return http::writeError(reply, 500, "save: " + stored.error().text());
   if (*stored == before) return writeEnvironment(reply, std::move(*stored));
-  if (followers_.devEnvironment) followers_.devEnvironment(*stored);
+  if (callbacks_.devEnvironment) callbacks_.devEnvironment(*stored);
   bridge_.logf("dev environment set to target={} distro={}", text::quote(stored->target), text::quote(stored->distro));
   writeEnvironment(reply, std::move(*stored));
 }

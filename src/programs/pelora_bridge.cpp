@@ -105,9 +105,9 @@ struct Daemon {
   Toolbox toolbox{bridge};
   chat::LocalChat localChat{bridge, toolbox, wiki, models, answers};
   Core core{bridge,
-            {.atOnce = {[this](bool newAccount) { renew(newAccount); }},
-             .signIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },
-                        [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
+            {.atSignIn = {[this](bool newAccount) { renew(newAccount); }},
+             .afterSignIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },
+                             [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
              .devEnvironment = [this](const DevEnvironment&) { renewAgents(); }}};
 
   void renew(bool newAccount) {

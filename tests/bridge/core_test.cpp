@@ -36,8 +36,8 @@ class CoreTest : public testing::Test {
   std::vector<bool> newAccounts_;
   std::string claudePath_;
   Core core_{*bridge_,
-             {.atOnce = {[this](bool newAccount) { newAccounts_.push_back(newAccount); }},
-              .signIn = {[this](const Context& context, bool newScope) {
+             {.atSignIn = {[this](bool newAccount) { newAccounts_.push_back(newAccount); }},
+              .afterSignIn = {[this](const Context& context, bool newScope) {
                 followed_.offer({context, newScope});
               }},
               .devEnvironment = [this](const DevEnvironment& chosen) { claudePath_ = chosen.claudePath; }}};
@@ -126,7 +126,7 @@ TEST_F(CoreTest, ANewerSignInEndsWhatFollowedTheOlderOne) {
     }
   };
   auto isQuick = [&](const Context&, bool) { beside.offer(true); };
-  Core core(*bridge_, {.signIn = {waits, isQuick}});
+  Core core(*bridge_, {.afterSignIn = {waits, isQuick}});
   auto signIn = [&](const char* body) { fakes::call(core.room(), "POST", "/auth", body); };
 
   signIn(R"({"user_id":9})");
