@@ -19,8 +19,8 @@ constexpr std::size_t longestSnippet = 300;  // characters
 // there, in documents: to compare them with each other; to count the words by which they are compared, which takes
 // as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
 constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
-constexpr std::size_t mostTelling = 4, mostPaired = 5, few = 5;
-constexpr std::int64_t samples = 4, sampled = 500;  // that tell how frequent a word is
+constexpr std::size_t mostKeywords = 4, mostPaired = 5, few = 5;
+constexpr std::int64_t samples = 4, sampled = 500;  // of documents, by which the frequency of words is estimated
 
 struct Word : WantedWord {
   std::int64_t hits = 0;  // about how many, where there are many documents
@@ -57,40 +57,40 @@ class TextSearch {
     if (wanted.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
     TRY(tryUmlauts(wanted));
-    auto all = TRY(byRarity(wanted.words)), telling = all;
-    std::erase_if(telling, [](const Word& word) { return word.isLittle; });
-    if (telling.empty()) telling = all;
+    auto all = TRY(byRarity(wanted.words)), keywords = all;
+    std::erase_if(keywords, [](const Word& word) { return word.isStopWord; });
+    if (keywords.empty()) keywords = all;
 
     // Agents leave words unfinished too, but not those that are there.
-    auto last = std::find_if(telling.begin(), telling.end(), [](const Word& word) { return !word.longer.empty(); });
-    bool goesOn = last != telling.end() && (wanted.isTyped || last->hits == 0);
+    auto last = std::find_if(keywords.begin(), keywords.end(), [](const Word& word) { return !word.longer.empty(); });
+    bool goesOn = last != keywords.end() && (wanted.isTyped || last->hits == 0);
 
     if (TRY(isInTitles(all))) {
       TRY(addTitles(wanted.title, all, Form::whole));
       TRY(addTitles(all, Form::whole));
     }
-    if (telling.size() < all.size()) TRY(addTitles(telling, Form::whole));
-    if (wanted.isTyped) TRY(addTitles(telling, Form::longer));
-    TRY(addTexts(telling, Form::whole));
-    if (last != telling.end()) TRY(addTitles(telling, Form::longer));
-    if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(telling, Form::longer));
+    if (keywords.size() < all.size()) TRY(addTitles(keywords, Form::whole));
+    if (wanted.isTyped) TRY(addTitles(keywords, Form::longer));
+    TRY(addTexts(keywords, Form::whole));
+    if (last != keywords.end()) TRY(addTitles(keywords, Form::longer));
+    if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(keywords, Form::longer));
 
-    if (hits_.empty() && TRY(areSpelledOtherwise(telling))) {
-      TRY(addTitles(telling, Form::whole));
-      TRY(addTexts(telling, Form::whole));
+    if (hits_.empty() && TRY(areSpelledOtherwise(keywords))) {
+      TRY(addTitles(keywords, Form::whole));
+      TRY(addTexts(keywords, Form::whole));
     }
 
     // A page that happens to have all the words must not hide the one that is about them.
-    if (!wanted.isTyped && !hits_.empty() && telling.size() > 1) {
-      bool isQuestion = telling.size() < all.size();
-      if (!isQuestion) TRY(addTitlesWithTwo(telling));
-      if (isQuestion || hits_.size() < few) TRY(addSome(titles, telling, Form::whole));
+    if (!wanted.isTyped && !hits_.empty() && keywords.size() > 1) {
+      bool isQuestion = keywords.size() < all.size();
+      if (!isQuestion) TRY(addTitlesWithTwo(keywords));
+      if (isQuestion || hits_.size() < few) TRY(addSome(titles, keywords, Form::whole));
     }
-    for (const auto* words : {&telling, &all}) {
+    for (const auto* words : {&keywords, &all}) {
       if (hits_.empty()) TRY(addAny(*words, Form::whole));
       if (hits_.empty() && goesOn) TRY(addAny(*words, Form::longer));
     }
-    if (hits_.empty()) TRY(addTitlesAround(telling));
+    if (hits_.empty()) TRY(addTitlesAround(keywords));
     putWrittenFirst(query);
     return std::move(hits_);
   }
@@ -200,7 +200,7 @@ class TextSearch {
     return addTitles(join(words, " AND ", form), words, form);
   }
 
-  // Of those that tell most.
+  // Of the rarest ones.
   Result<> addTitlesWithTwo(std::span<const Word> words) {
     words = words.first(std::min(words.size(), mostPaired));
     std::vector<std::string> pairs;
@@ -255,7 +255,7 @@ class TextSearch {
     return {};
   }
 
-  // What has any of those that tell most, as many as have few hits together. Gives how many these are.
+  // What has any of the rarest ones, as many as have few hits together. Gives how many these are.
   Result<std::size_t> addSome(std::string_view index, std::span<const Word> words, Form form) {
     std::size_t count = 0;
     for (auto left = mostRanked; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
@@ -271,14 +271,14 @@ class TextSearch {
   // have to count them all, and to put the lists of all longer words, or of a phrase's, together once more.
   std::string rankingBy(std::span<const Word> words, Form form) const {
     if (!isLarge_) return join(words, " AND ", form);
-    Words telling;
+    Words keywords;
     std::int64_t counted = 0;
     for (const auto& word : words) {
       bool isList = (form == Form::longer && !word.longer.empty()) || word.terms > 1;
-      if (isList || telling.size() == mostTelling || (counted += word.hits) > mostCounted) continue;
-      telling.push_back(word);
+      if (isList || keywords.size() == mostKeywords || (counted += word.hits) > mostCounted) continue;
+      keywords.push_back(word);
     }
-    return join(telling, " AND ", Form::whole);
+    return join(keywords, " AND ", Form::whole);
   }
 
   Result<> add(std::string_view index, const std::string& match, const std::string& ranking, std::int64_t portion) {

@@ -13,15 +13,15 @@ constexpr std::size_t longestQuery = 300;  // characters
 constexpr std::size_t mostWords = 16;
 
 // The index knows the endings of English words; these are English too.
-constexpr std::string_view littleWords[] = {
+constexpr std::string_view stopWords[] = {
     "a",    "an",    "and",   "are",   "as",   "at",    "be",    "been", "by",    "can",    "could", "did",
     "do",   "does",  "for",   "from",  "had",  "has",   "have",  "how",  "i",     "if",     "in",    "is",
     "it",   "its",   "me",    "my",    "of",   "on",    "or",    "our",  "shall", "should", "so",    "that",
     "the",  "their", "there", "these", "they", "this",  "those", "to",   "was",   "we",     "were",  "what",
     "when", "where", "which", "who",   "whom", "whose", "why",   "will", "with",  "would",  "you",   "your"};
 
-bool isLittle(std::string_view word) {
-  return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), littleWords);
+bool isStopWord(std::string_view word) {
+  return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), stopWords);
 }
 
 std::vector<std::string> partsOf(std::string_view query) {
@@ -109,14 +109,14 @@ WantedWords wantedBy(std::string_view query) {
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
     if (comesAgain) continue;
-    wanted.words.push_back({.whole = '"' + *part + '"', .isLittle = isLittle(*part), .terms = termsOf(*part)});
+    wanted.words.push_back({.whole = '"' + *part + '"', .isStopWord = isStopWord(*part), .terms = termsOf(*part)});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.
   static const RE2 mayGoOn(R"([\pL\pN]{3}$)");
   bool goesOn = !parts.empty() && (wanted.isTyped || RE2::PartialMatch(query, mayGoOn));
   if (goesOn) wanted.words.back().longer = '(' + formsOf(parts.back()) + ')';
-  if (wanted.isTyped && !parts.empty()) wanted.words.back().isLittle = false;  // "is" may become "issue"
+  if (wanted.isTyped && !parts.empty()) wanted.words.back().isStopWord = false;  // "is" may become "issue"
   return wanted;
 }
 

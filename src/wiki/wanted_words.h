@@ -9,9 +9,9 @@ namespace pelora::wiki {
 // A word or phrase that somebody searches for, as the full-text index takes it.
 struct WantedWord {
   std::string whole;
-  std::string longer;     // any word that begins like this one; empty where it can't go on
-  bool isLittle = false;  // one that questions are full of: "who", "is", "the"
-  int terms = 1;          // that the index has to put together, about
+  std::string longer;       // any word that begins like this one; empty where it can't go on
+  bool isStopWord = false;  // one that questions are full of: "who", "is", "the"
+  int terms = 1;            // that the index has to put together, about
 };
 
 struct WantedWords {
