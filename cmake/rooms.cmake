@@ -57,7 +57,7 @@ function(pelora_precompiled_tests target)
   endif()
 endfunction()
 
-# The ground has a precompiled header, and the bridge a larger one for all who stand on it.
+# Rooms without a precompiled header of their own use that of the bridge, or of base where they come before the bridge.
 function(pelora_precompiled target)
   if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/precompiled.h)
     target_precompile_headers(${target} PRIVATE precompiled.h)

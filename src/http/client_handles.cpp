@@ -72,7 +72,7 @@ std::string ownAddress(int socket) {
 }
 
 // Whether a new connection would start from another address, as after a change of networks. What is sent on the old
-// one is lost then, and nobody tells.
+// one is lost then, without an error.
 bool hasMoved(int connection) {
   sockaddr_storage server{};
   socklen_t size = sizeof server;

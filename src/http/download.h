@@ -38,8 +38,8 @@ struct Downloaded {
 };
 
 // Fetches a large file. It gets its name when it is whole and has its digest; until then the one that had the name
-// stays. A download that was cut short, however it was, goes on where it ended; what somebody else says in the server's
-// place does it no harm. Whoever downloads the same file at the same time waits for the first.
+// stays. A download that was cut short, however it was, goes on where it ended; a sign-in page of the network in the
+// file's place does it no harm. A second download of the same file waits for the first.
 Result<Downloaded> download(const Context& context, const Download& wanted);
 
 }  // namespace pelora::http

@@ -17,7 +17,7 @@ struct Range {
   std::uint64_t start = 0, size = 0;
 };
 
-// Seconds since 1970, as headers tell times; none when there is no such header or it tells none.
+// The time in a header, in seconds since 1970; none when it is missing or no time.
 std::optional<time_t> timeIn(const Headers& headers, std::string_view name) {
   auto time = ::curl_getdate(std::string(headers.get(name)).c_str(), nullptr);
   return time < 0 ? std::nullopt : std::optional(time);

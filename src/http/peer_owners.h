@@ -16,7 +16,7 @@ class PeerOwners {
   // Fails where the system doesn't tell.
   static Result<PeerOwners> open();
 
-  // Fails when nobody has the other end any more, whose last owner no system remembers.
+  // Fails when the other end is closed: the system has forgotten its owner then.
   Result<uid_t> ownerOf(const Descriptor& connection);
 
   // Fails when nobody listens at that port of the loopback address.

@@ -38,7 +38,7 @@ std::size_t headSize(std::string_view bytes, std::size_t searched = 0);
 // that checks them.
 std::optional<Refusal> parseHead(std::string_view text, RequestHead& head);
 
-// The size that a chunk's first line tells.
+// The size of a chunk, from its first line.
 std::optional<std::uint64_t> parseChunkSize(std::string_view line);
 
 }  // namespace pelora::http

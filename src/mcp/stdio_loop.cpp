@@ -113,8 +113,8 @@ class Session {
     if (request->method == "tools/call" && isOtherAccount()) {
       const Error error(
           "Another Pelora workspace or account is open now than before, so nothing was done. What you have read "
-          "belongs "
-          "to the other one. If the user wants you to go on in this one, look there for what you need and call again.");
+          "belongs to the other one. If the user wants you to go on in this one, look there for what you need and call "
+          "again.");
       return send(RPCResponse{.id = request->id, .result = errorResult(error)});
     }
     auto id = request->id;

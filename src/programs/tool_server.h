@@ -8,9 +8,9 @@
 
 namespace pelora {
 
-// What agents and local models may call, whichever of the two processes of the bridge they ask. Edits are proposed, and
-// documents made, only where somebody takes them: the daemon is asked by local chats and by the web application, an
-// agent's own process may have no chat.
+// Adds the tools of agents and local models, in the daemon or in an agent's own process. Those that propose edits or
+// make documents only where a chat can show these: the daemon's callers always have one, an agent's own process may
+// have none.
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
                   studio::VideoTools& video, bool takesEdits = true, bool takesDocuments = true);
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t longestQueue = 32;
 
-ExecutionRequest withFormatTold(ExecutionRequest request) {
+ExecutionRequest withFormatInstruction(ExecutionRequest request) {
   if (request.response.format != "json") return request;
   if (!text::isBlank(request.instructions)) request.instructions += "\n\n";
   request.instructions += "Return only valid JSON. Do not use Markdown fences or add prose.";
@@ -23,7 +23,7 @@ ExecutionRequest withFormatTold(ExecutionRequest request) {
 class CompletionAdapter::Answer : public RunningTurn {
  public:
   Answer(const Context& context, const ExecutionRequest& asked)
-      : life(context.child()), work(life.child()), request(withFormatTold(asked)) {}
+      : life(context.child()), work(life.child()), request(withFormatInstruction(asked)) {}
 
   const Context life;  // no event follows its end
   const Context work;  // may end earlier, when somebody stops it

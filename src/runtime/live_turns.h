@@ -24,7 +24,7 @@ struct LiveTurn {
   Context ended;    // ends after the turn
   // Of a turn that an earlier bridge has left: ends once it is certain that this one continues it.
   std::optional<Context> continued;
-  Provider provider;  // none as long as nobody knows whether it is there
+  Provider provider;  // none until it has been found
 
   // What its adapter has begun, to be read once `begun` has ended. Empty when that came to nothing.
   std::shared_ptr<SessionHandle> session = std::make_shared<SessionHandle>();

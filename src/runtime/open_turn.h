@@ -7,14 +7,14 @@
 
 namespace pelora::runtime {
 
-// A turn in the hands of an adapter, from before it begins until nothing of it is left. For whoever has an agent do
-// something, in a session or without one:
+// A turn that an adapter carries out, from before it begins until nothing of it is left; in a session of the store or
+// without one:
 //
 //   OpenTurn turn(bridge, Context(), 5s);
 //   TRY(turn.open(wanted, adapter, std::move(request), beginAnew));
 //   bool isOver = TRY(read(wanted));           // takes what comes from turn.session().events
-//   if (!isOver) TRY(turn.stop(read));         // nobody wants the turn any more
-//   if (!turn.letGo(1min)) return stillWorks;  // before anybody touches what the agent works on
+//   if (!isOver) TRY(turn.stop(read));         // the user has stopped it, or its time is up
+//   if (!turn.letGo(1min)) return stillWorks;  // before others use the files that it works on
 //
 // One thread calls; others may talk to session().turn meanwhile.
 class OpenTurn {

@@ -9,10 +9,10 @@
 // A question and its answer, by the service's models or those of this machine, and which of them shall plan a build.
 namespace pelora::runtime {
 
-// Whether anybody is signed in to ask the service's models.
+// Whether a user is signed in, who can ask the service's models.
 bool cloudAuthReady(const Config& config);
 
-// These return what the model says to `user`, told by `system` what it is to do. The errors are for the user.
+// These return the model's answer to `user` under the instructions in `system`. The errors are for the user.
 
 // May be empty. Fails with errors::signInExpired when that is so.
 Result<std::string> cloudComplete(const Context& context, const CloudSession& session, std::string_view system,

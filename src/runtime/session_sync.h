@@ -10,8 +10,8 @@ class SessionSync {
  public:
   SessionSync(Bridge& bridge, Store& store) : bridge_(bridge), store_(store) {}
 
-  // Sends what the service doesn't have yet of a session, after whoever is at that already. Returns the sequence up to
-  // which it has everything. When it fails on the way, the next one goes on from there.
+  // Sends the events of a session that the service doesn't have yet, one call after the other. Returns the sequence of
+  // the last one that it has. When this fails halfway, the next call goes on from there.
   Result<std::uint64_t> send(const Context& context, const Account& account, const std::string& sessionID);
 
  private:

@@ -22,7 +22,7 @@ struct Identity {
   void members(auto&& json) { json("ID", id); }
 };
 
-struct ToldDocument {
+struct ReceivedDocument {
   Document document;
   std::optional<std::string> body;
 
@@ -75,13 +75,13 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
 }  // namespace
 
 Result<Document> readDocument(std::string_view text) {
-  auto read = json::decode<ToldDocument>(text);
+  auto read = json::decode<ReceivedDocument>(text);
   if (auto id = idOf(text); !read && id != 0) return fail("document {}: {}", id, read.error().text());
-  auto told = TRY(std::move(read));
-  if (told.document.id == 0) return fail("a document without an ID");
-  if (!told.body) return fail("document {} came without its text", told.document.id);
-  told.document.body = std::move(*told.body);
-  return std::move(told.document);
+  auto received = TRY(std::move(read));
+  if (received.document.id == 0) return fail("a document without an ID");
+  if (!received.body) return fail("document {} came without its text", received.document.id);
+  received.document.body = std::move(*received.body);
+  return std::move(received.document);
 }
 
 std::int64_t idOf(std::string_view text) {

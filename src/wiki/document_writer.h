@@ -29,7 +29,7 @@ std::int64_t idOf(std::string_view text);
 // Takes over an account's documents one by one as they arrive, any number of them.
 //   auto writer = TRY(DocumentWriter::begin(database, context, account));
 //   for (…) TRY(writer.put(std::move(document)));
-//   TRY(writer.finish());  // only when the cloud has told all of them
+//   TRY(writer.finish());  // only when all have arrived
 // They are stored up to a thousand at a time, and every second: what is there can be read at once, memory
 // stays small, and others who write wait for a fraction of a second only, also while the next documents
 // are slow to arrive. One that is as it was costs a look. What anybody else has stored or removed since
@@ -47,7 +47,7 @@ class DocumentWriter {
   // Stores what has been put so far and removes nothing.
   Result<> store();
 
-  // Stores the rest and, with it, removes what the account had at the beginning and nobody put; much at once only when
+  // Stores the rest and, with it, removes the account's documents that weren't put again; many at once only when
   // that was so an hour ago. Its copy is complete then, and the same as the list with this tag unless anybody has
   // changed something meanwhile.
   Result<> finish(std::string tag = {});

@@ -110,7 +110,7 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
   return {};
 }
 
-// Copies of an earlier form don't tell which service they are of. The next synchronisation makes new ones.
+// Earlier tables lack the service that the documents are of. The next synchronisation fills new ones.
 Result<> dropEarlierCopies(Database::Transaction& transaction) {
   std::optional<std::int64_t> found;
   TRY(transaction.read({R"(SELECT 1 FROM pragma_table_info('documents') WHERE name = 'id' AND NOT EXISTS (
@@ -121,7 +121,7 @@ Result<> dropEarlierCopies(Database::Transaction& transaction) {
   return {};
 }
 
-// They took every document for one that the index knows.
+// They didn't check whether the index has the document.
 Result<> dropEarlierTriggers(Database::Transaction& transaction) {
   std::vector<std::string> earlier;
   TRY(transaction.read({R"(SELECT name FROM sqlite_schema
@@ -143,7 +143,7 @@ Result<> dropOtherIndexes(Database::Transaction& transaction) {
   return {};
 }
 
-// Whose a row is that waits to be sent: nobody else may send it. Null, as in earlier files: anybody may.
+// The account under which a waiting message is sent. Null, as in earlier files: whichever signs in first.
 Result<> addAccountColumns(Database::Transaction& transaction) {
   TRY(transaction.addColumn("pending_messages", "service", "TEXT"));
   TRY(transaction.addColumn("pending_messages", "tenant_id", "INTEGER"));

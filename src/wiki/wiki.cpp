@@ -10,7 +10,7 @@ namespace pelora::wiki {
 
 namespace {
 
-// What a page needs to know to tell people how their wiki is. It asks every few seconds.
+// The state of the wiki, for pages to show. They ask for it every few seconds.
 struct State {
   bool signedIn = false, writeEnabled = false;
   std::string account;      // whose wiki it is; empty while nobody is signed in

@@ -33,7 +33,7 @@ struct Answer {
   ~Answer() { give(-1); }
 };
 
-// One file dialog, from its opening until `done` has been told.
+// One file dialog, from its opening until `done` was called.
 class Choice {
  public:
   Choice(Dialogs& dialogs, FileChoice choice, std::function<void(std::vector<Chosen>)> done)

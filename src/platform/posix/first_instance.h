@@ -10,7 +10,7 @@
 
 namespace pelora::platform::posix {
 
-// One start of the program, as the instance that runs already is told of it.
+// A later start of the program, as it is sent to the instance that runs already.
 struct Start {
   std::vector<std::string> arguments;
   std::string folder;

@@ -17,7 +17,7 @@ std::vector<std::string> takeArguments(int count, char** arguments);
 // Takes the links out of a start's arguments: "--open-url URL".
 std::vector<std::string> takeOpenedURLs(std::vector<std::string>& arguments);
 
-// Those of the next run, by what the system tells of this one: each ends with a zero byte. No link is opened twice.
+// Those of the next run, from /proc/self/cmdline, where each ends with a zero byte. Without links: none opens twice.
 std::vector<std::string> argumentsForNextRun(std::string_view commandLine);
 
 // Puts a new run of the program in the place of this one, with the same arguments, streams and

@@ -18,7 +18,7 @@ struct ContentEntry {
 // release has been downloaded. Constant data, made from the site's folder when the program is built.
 // Any thread may look up at any time.
 struct BuiltInContent {
-  std::span<const ContentEntry> entries;         // each at the position that its key's hash tells
+  std::span<const ContentEntry> entries;         // each at the position given by its key's hash
   std::span<const std::uint32_t> displacements;  // one for each bucket of keys
   const char* bodies = nullptr;                  // one Brotli stream after the other
 
