@@ -129,7 +129,7 @@ TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {
     return std::async(std::launch::async, [=, this] { return running.invoke("claude_detect", arguments); });
   };
   auto hanging = detect("{}");
-  while (calls().empty()) std::this_thread::yield();
+  while (!fs::exists(folder.path() / "calls")) std::this_thread::yield();
   install("exit 0");
   auto again = detect(R"({"forceRefresh":true})");
   EXPECT_EQ(again.wait_for(10s), std::future_status::ready);
