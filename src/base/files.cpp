@@ -80,8 +80,8 @@ Result<> moveToFreeName(const fs::path& from, const fs::path& to) {
   return moveOver(from, to);
 }
 
-Result<> settleBy(const Descriptor& written, const fs::path& from, const fs::path& to,
-                  Result<> (*move)(const fs::path& from, const fs::path& to)) {
+Result<> moveIntoPlaceBy(const Descriptor& written, const fs::path& from, const fs::path& to,
+                         Result<> (*move)(const fs::path& from, const fs::path& to)) {
   if (::fsync(written.number()) != 0) return failure(to);
   TRY(move(from, to));
   if (auto folder = open(folderOf(to), O_RDONLY | O_DIRECTORY)) ::fsync(folder->number());
@@ -203,8 +203,8 @@ Result<> writeAll(int descriptor, std::string_view content) {
   return {};
 }
 
-Result<> settle(const Descriptor& written, const fs::path& from, const fs::path& to) {
-  return settleBy(written, from, to, moveOver);
+Result<> moveIntoPlace(const Descriptor& written, const fs::path& from, const fs::path& to) {
+  return moveIntoPlaceBy(written, from, to, moveOver);
 }
 
 Result<Descriptor> lock(const Context& context, const fs::path& file) {
@@ -277,7 +277,7 @@ Result<> Draft::create(const fs::path& name) {
 }
 
 Result<> Draft::finish(Result<> (*move)(const fs::path& from, const fs::path& to)) {
-  TRY(files::settleBy(descriptor_, draft_, file_, move));
+  TRY(files::moveIntoPlaceBy(descriptor_, draft_, file_, move));
   descriptor_.close();
   return {};
 }

@@ -78,7 +78,7 @@ Result<> writeAll(int descriptor, std::string_view content);
 
 // Gives a file that has been written as a whole its name, in the place of another one or not. Whoever finds it
 // there, also after a crash, finds all of it.
-Result<> settle(const Descriptor& written, const fs::path& from, const fs::path& to);
+Result<> moveIntoPlace(const Descriptor& written, const fs::path& from, const fs::path& to);
 
 // Holds the exclusive lock on `file`, which is made when missing, until it is destroyed. Waits for
 // other processes and threads. The lock of a file that is replaced or moved protects nobody: such a

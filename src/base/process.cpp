@@ -317,7 +317,7 @@ struct Child::State {
   Descriptor process;  // becomes readable when the program ends
   bool hasTerminal = false, isLeft = false;
 
-  Turns writing;
+  TaskLock writing;
   Context inputClosed;
   Descriptor input;
   void refuseInput() const { inputClosed.cancel(Error("input is closed", errors::closed)); }
@@ -420,7 +420,7 @@ pid_t Child::pid() const { return state_->pid; }
 
 Result<> Child::write(const Context& context, std::string_view text) {
   auto writing = context.endingWith(state_->inputClosed);
-  auto turn = TRY(state_->writing.take(writing));
+  auto held = TRY(state_->writing.take(writing));
   for (bool begun = false; !text.empty();) {
     if (writing.ended()) {
       if (begun && !state_->hasTerminal) {  // what comes next would be taken for the rest
@@ -443,7 +443,7 @@ Result<> Child::write(const Context& context, std::string_view text) {
 void Child::closeInput() {
   if (state_->hasTerminal) return;
   state_->refuseInput();
-  auto turn = state_->writing.take(Context());
+  auto held = state_->writing.take(Context());
   state_->input.close();
 }
 

@@ -146,21 +146,20 @@ class Queue {
   bool closed_ = false;
 };
 
-// For what only one thread may do at a time and what may take long, such as writing to a slow pipe.
-// Unlike with a mutex, whoever waits for a turn stops when its context ends.
-class Turns {
+// A mutex for what may take long, such as writing to a slow pipe: whoever waits for it stops when its context ends.
+class TaskLock {
   struct GiveBack {
     void operator()(Queue<char>* taken) const { taken->poll(); }
   };
 
  public:
-  using Turn = std::unique_ptr<Queue<char>, GiveBack>;  // lasts until it is dropped
+  using Held = std::unique_ptr<Queue<char>, GiveBack>;  // lasts until it is dropped
 
-  Result<Turn> take(const Context& context) {
+  Result<Held> take(const Context& context) {
     TRY(taken_.push(context, {}));
-    return Turn(&taken_);
+    return Held(&taken_);
   }
-  Turn tryTake() { return Turn(taken_.offer({}) ? &taken_ : nullptr); }  // none when somebody has it
+  Held tryTake() { return Held(taken_.offer({}) ? &taken_ : nullptr); }  // none when somebody has it
 
  private:
   Queue<char> taken_{1};

@@ -26,15 +26,15 @@ bool hasRoom(Duration limit) {
 }  // namespace
 
 void writeToStandardError(std::string_view line) {
-  static auto& turns = *new Turns;   // never destroyed: a thread may write while the process ends
+  static auto& lock = *new TaskLock;  // never destroyed: a thread may write while the process ends
   static std::atomic<int> lost = 0;  // lines, since one got through
-  auto turn = turns.take(Context().within(patience));
+  auto held = lock.take(Context().within(patience));
   auto text = fmt::format("{}\n", line);
   if (int count = lost) text.insert(0, fmt::format("({} lines are missing here)\n", count));
   std::string_view left = text;
   // Other processes write there too, so it can't be told never to wait. But what can be written at all takes
   // a piece of this size at once.
-  while (turn && !left.empty() && hasRoom(lost == 0 ? patience : 0ms)) {
+  while (held && !left.empty() && hasRoom(lost == 0 ? patience : 0ms)) {
     auto size = ::write(STDERR_FILENO, left.data(), std::min<std::size_t>(left.size(), PIPE_BUF));
     if (size < 0 && errno != EINTR) break;
     left.remove_prefix(std::size_t(std::max<ssize_t>(size, 0)));

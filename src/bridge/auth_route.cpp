@@ -54,9 +54,9 @@ void Core::readConfiguration() {
 
 void Core::handleSignIn(bool evenIfSame) {
   if (isHandled(sessionOf(*bridge_.config()), evenIfSame)) return;
-  auto turn = signIns_.take(bridge_.context());  // no request is answered under a new sign-in before `atSignIn` is done
+  auto held = signIns_.take(bridge_.context());  // no request is answered under a new sign-in before `atSignIn` is done
   auto session = sessionOf(*bridge_.config());
-  if (!turn || isHandled(session, evenIfSame)) return;
+  if (!held || isHandled(session, evenIfSame)) return;
   background_.cancel();
   for (const auto& call : callbacks_.atSignIn) call(session.account != session_.account);
   auto context = bridge_.tasks().context().child();
@@ -79,8 +79,8 @@ bool Core::isHandled(const CloudSession& session, bool evenIfSame) const {
 }
 
 void Core::runAfterSignIn(const Context& context) try {
-  auto turn = backgrounds_.take(context);
-  if (!turn) return;
+  auto held = backgrounds_.take(context);
+  if (!held) return;
   auto account = accountOf(*bridge_.config());
   bool newScope = std::exchange(doneFor_, std::nullopt) != account, all = true;
   Tasks tasks(context);

@@ -43,12 +43,12 @@ class Core {
   Bridge& bridge_;
   const Callbacks callbacks_;
 
-  Turns signIns_;  // one sign-in after the other
+  TaskLock signIns_;  // one sign-in after the other
   mutable std::mutex mutex_;
   CloudSession session_;  // the last sign-in that was handled
   Context background_;    // ends with its work in the background
 
-  Turns backgrounds_;               // one sign-in's work in the background after the other's
+  TaskLock backgrounds_;            // one sign-in's work in the background after the other's
   std::optional<Account> doneFor_;  // the account for which all of it was last done; for whoever has the turn
 };
 

@@ -140,7 +140,7 @@ Result<> Answers::claimForFirst(const Context& context) {
 // or for the length, holds up nothing; what is too long stays for the next start, when the service may take more.
 Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
   TRY(claimForFirst(context));
-  auto turn = TRY(sending_.take(context));
+  auto held = TRY(sending_.take(context));
   auto session = TRY(signedIn(bridge_));
   std::set<std::string> refused;
   for (std::int64_t last = 0; auto pending = TRY(nextPending(context, session.account, last, conversationID));) {

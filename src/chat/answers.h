@@ -51,7 +51,7 @@ class Answers {
   bool isUnfinished(const std::string& clientMsgID);
 
   Bridge& bridge_;
-  Turns sending_;                   // one at a time, or two would send the same
+  TaskLock sending_;                // one at a time, or two would send the same
   std::set<std::int64_t> tooLong_;  // ids in the database; for whoever has the turn
 
   std::mutex mutex_;

@@ -198,7 +198,7 @@ bool Skills::forgetOthers(const std::unique_lock<std::mutex>&) {
 }
 
 Result<> Skills::refresh(const Context& context, bool evenIfSame) {
-  auto turn = TRY(refreshing_.take(context));  // or an earlier answer could replace a later one
+  auto held = TRY(refreshing_.take(context));  // or an earlier answer could replace a later one
   auto session = TRY(signedIn(bridge_));
   auto list = TRY_IN("fetch manifest", cloudGet(context, session, product::cloud::skillList, 20s));
   auto before = known();

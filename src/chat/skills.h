@@ -101,7 +101,7 @@ class Skills {
   Bridge& bridge_;
   const Duration betweenTries_;
   std::function<void()> whenChanged_ = [] {};
-  Turns refreshing_;
+  TaskLock refreshing_;
   std::mutex mutex_;
   Known known_;
   Context round_;  // the loop's work for one sign-in

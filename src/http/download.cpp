@@ -77,7 +77,7 @@ Result<Downloaded> Transfer::run() {
   }
   if (wanted_.beforePlacing) TRY(wanted_.beforePlacing());
   ::fchmod(file_.number(), 0644);
-  TRY_IN("rename", files::settle(file_, partial_, target));
+  TRY_IN("rename", files::moveIntoPlace(file_, partial_, target));
   return Downloaded{.size = size_, .wasHere = wasHere};
 }
 

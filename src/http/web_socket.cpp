@@ -83,11 +83,11 @@ struct WebSocket::State {
   const bool opener;  // masks its frames; the other end's are not masked
   const std::size_t longestMessage;
 
-  Turns reading;
+  TaskLock reading;
   std::string input;             // begins with the next frame
   std::optional<Message> begun;  // a message whose last frame is still to come
 
-  Turns writing;
+  TaskLock writing;
   bool writingEnded = false;  // nothing may follow what was written
 
   std::mutex mutex;
@@ -107,7 +107,7 @@ struct WebSocket::State {
 };
 
 Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
-  auto turn = TRY(reading.take(context));
+  auto held = TRY(reading.take(context));
   while (true) {
     auto [opcode, last, payload] = TRY(readFrame(context));
     if (opcode == Opcode::pong) continue;
@@ -197,7 +197,7 @@ Result<> WebSocket::State::send(const Context& context, Opcode opcode, std::stri
   auto frame = frameOf(opcode, payload, opener);
   Result<> sent;
   {
-    auto turn = TRY(writing.take(context));
+    auto held = TRY(writing.take(context));
     if (context.ended()) return fail(context.cause());
     if (writingEnded) return fail(errors::closed, "closed");
     sent = connection->write(context, frame);
@@ -220,8 +220,8 @@ void WebSocket::State::sendQueuedPong(const Context& context) {
     return !queuedPong.empty();
   };
   while (isQueued()) {
-    auto turn = writing.tryTake();
-    if (!turn) return;
+    auto held = writing.tryTake();
+    if (!held) return;
     std::string pong;
     {
       std::lock_guard lock(mutex);

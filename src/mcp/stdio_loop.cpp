@@ -180,8 +180,8 @@ class Session {
   template <class Message>
   void send(const Message& message) {
     auto line = json::encode(message) + '\n';
-    auto turn = writers_.take(untilGone_);  // lines go out whole, one at a time
-    if (turn && !write(line)) leave();
+    auto held = writers_.take(untilGone_);  // lines go out whole, one at a time
+    if (held && !write(line)) leave();
   }
 
   // A pipe that can be written takes at least this much. With more the thread would wait in it, whatever ends.
@@ -204,7 +204,7 @@ class Session {
   const Context untilGone_;
   const Descriptor output_;
   std::atomic<bool> knowsTools_ = false;
-  Turns writers_;
+  TaskLock writers_;
   std::mutex mutex_;
   std::map<std::string, Context> running_;  // by the ids of their requests
   Tasks calls_, watch_;                     // last: they use the rest

@@ -18,7 +18,7 @@ namespace pelora::models {
 namespace {
 
 // One at a time: two files of the same name would get the same id.
-Turns imports;
+TaskLock imports;
 
 std::string importIDFromPath(const fs::path& model) {
   auto name = text::lower(model.filename().string());
@@ -92,7 +92,7 @@ Result<std::string> importModel(const Context& context, const fs::path& folder, 
   if (!projector.empty()) TRY(checkContent(projector));
   TRY_IN("import: mkdir", files::makeFolders(folder, 0755));
 
-  auto turn = TRY(imports.take(context));
+  auto held = TRY(imports.take(context));
   TRY(checkSpace(folder, size));
   auto id = uniqueID(folder, model);
   auto place = folder / (id + std::string(languageModelSuffix));

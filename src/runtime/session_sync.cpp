@@ -16,7 +16,7 @@ constexpr std::size_t mostBytes = 1 << 20;
 Result<std::uint64_t> SessionSync::send(const Context& context, const Account& account, const std::string& sessionID) {
   auto cloud = TRY(signedIn(bridge_));
   if (cloud.account != account) return fail("somebody else has signed in");
-  auto turn = TRY(sending_.take(context, sessionID));
+  auto held = TRY(sending_.take(context, sessionID));
   auto session = TRY(store_.session(context, account, sessionID));
   auto sent = session.syncedSequence;
   while (true) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/keyed_turns.h"
+#include "base/keyed_locks.h"
 #include "runtime/store.h"
 
 namespace pelora::runtime {
@@ -17,7 +17,7 @@ class SessionSync {
  private:
   Bridge& bridge_;
   Store& store_;
-  KeyedTurns<std::string> sending_;  // by session
+  KeyedLocks<std::string> sending_;  // by session
 };
 
 }  // namespace pelora::runtime

@@ -103,8 +103,8 @@ void VideoTurn::run() {
     if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
     return asked;
   };
-  auto turn = ground_.conversations.take(context_, {session.account, conversationID});
-  auto done = turn ? worked() : fail(turn.error());
+  auto held = ground_.conversations.take(context_, {session.account, conversationID});
+  auto done = held ? worked() : fail(held.error());
   bool stalled = watch->stalled();
   watch.reset();  // it must not add to a finished answer
 

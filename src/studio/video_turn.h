@@ -3,7 +3,7 @@
 #include "agents/access/broker.h"
 #include "agents/chat/turn_watch.h"
 #include "agents/turns/adapter_turn.h"
-#include "base/keyed_turns.h"
+#include "base/keyed_locks.h"
 #include "bridge/cloud.h"
 #include "chat/answers.h"
 #include "chat/skills.h"
@@ -23,7 +23,7 @@ struct VideoChatGround {
   const agents::WatchTimes times;
 
   // A message takes back the answer to the last one, which may still be at work.
-  KeyedTurns<std::pair<Account, std::uint64_t>> conversations = {};
+  KeyedLocks<std::pair<Account, std::uint64_t>> conversations = {};
 };
 
 // What the user wants of the agent.

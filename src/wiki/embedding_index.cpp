@@ -33,9 +33,9 @@ void EmbeddingIndex::refresh() {
   vectors_.dropUnused();
   if (isPassWaiting_.exchange(true)) return;
   auto pass = [this](const Context& context) {
-    auto turn = passes_.take(context);
+    auto held = passes_.take(context);
     isPassWaiting_ = false;
-    if (!turn) return;
+    if (!held) return;
     auto made = makeVectors(context.within(longestPass));
     if (made || !made.error().is(notInUse)) orLog(context, "local embeddings", made);
   };

@@ -46,7 +46,7 @@ class EmbeddingIndex {
   Bridge& bridge_;
   EmbeddingServer* const server_;
   VectorMemory vectors_;
-  Turns passes_;
+  TaskLock passes_;
   std::atomic<bool> isPassWaiting_ = false;  // for its turn
   std::atomic<bool> isEmbedding_ = false;
   KeptAnswer<bool> warm_;  // last: it works on the others

@@ -16,8 +16,8 @@ Passed attempt(const Passes::Work& work, const Context& context) try { return wo
 
 Passed Passes::run(const Context& context, Clock::time_point since, const Work& work) {
   endThatOfAnotherAccount();
-  auto turn = turns_.take(context);
-  if (!turn) return {fail(turn.error()), fail(turn.error())};
+  auto held = lock_.take(context);
+  if (!held) return {fail(held.error()), fail(held.error())};
   if (auto last = progress().last; last && lastBegan_ > since) return *last;
 
   const auto pass = context.child();

@@ -37,7 +37,7 @@ class Passes {
   void endThatOfAnotherAccount();
 
   Bridge& bridge_;
-  Turns turns_;
+  TaskLock lock_;
   Clock::time_point lastBegan_;  // the one of progress_.last; for whoever has the turn
 
   mutable std::mutex mutex_;

@@ -18,20 +18,20 @@ AgentEventStream::AgentEventStream(const Context& context, const runtime::Execut
       answer_(request) {}
 
 void AgentEventStream::emit(std::string_view kind, runtime::EventData data) {
-  auto turn = order_.take(Context());
+  auto held = order_.take(Context());
   if (kind != "usage.updated") putHeld();  // which comes at any time, also within a word
   put(flowing_, kind, std::move(data));
 }
 
 void AgentEventStream::emitDelta(std::string_view piece, std::string_view role) {
-  auto turn = order_.take(Context());
+  auto held = order_.take(Context());
   role_ = role;
   auto text = answer_.add(piece);
   if (!text.empty()) put(flowing_, "message.delta", {.text = std::move(text), .role = role_});
 }
 
 void AgentEventStream::emitOutcome(std::string_view status) {
-  auto turn = order_.take(Context());
+  auto held = order_.take(Context());
   putHeld();
   put(Context().within(outcomeTime), "status.changed", {.status = std::string(status)});
 }

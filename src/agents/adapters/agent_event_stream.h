@@ -62,7 +62,7 @@ class AgentEventStream {
 
   std::atomic<bool> endless_ = false;
 
-  Turns order_;  // for what follows
+  TaskLock order_;  // for what follows
   std::size_t said_ = 0;
   std::uint64_t sequence_ = 0;
   StreamedAnswer answer_;

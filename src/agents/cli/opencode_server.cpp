@@ -19,7 +19,7 @@ ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options o
 
 Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   auto open = context.endingWith(life_);
-  auto turn = TRY(turns_.take(open));
+  auto held = TRY(lock_.take(open));
   if (open.ended()) return fail(open.cause());
   calledAt_ = Clock::now();
   if (server_ && answered_ && !awaitAnswer(open.within(longestSilence))) {
@@ -76,7 +76,7 @@ Result<> ManagedOpenCodeServer::start() {
 }
 
 void ManagedOpenCodeServer::restWhen(std::function<bool()> isUnused, Duration time, Duration afterOneCall) {
-  auto turn = turns_.take(Context());
+  auto held = lock_.take(Context());
   isUnused_ = std::move(isUnused);
   restTime_ = time;
   restTimeAfterOneCall_ = afterOneCall;
@@ -85,15 +85,15 @@ void ManagedOpenCodeServer::restWhen(std::function<bool()> isUnused, Duration ti
 void ManagedOpenCodeServer::awaitRest(const Context& running, const std::function<bool()>& isUnused) {
   const auto soon = std::min(restTime_, restTimeAfterOneCall_);
   while (running.sleep(soon)) {
-    auto turn = turns_.take(running);
-    if (!turn) return;
+    auto held = lock_.take(running);
+    if (!held) return;
     auto enough = calls_ == 1 ? soon : restTime_;
     if (isUnused() && Clock::now() - calledAt_ >= enough) return end();
   }
 }
 
 void ManagedOpenCodeServer::stop() {
-  auto turn = turns_.take(Context());
+  auto held = lock_.take(Context());
   end();
 }
 
@@ -110,10 +110,10 @@ void ManagedOpenCodeServer::end() {
 }
 
 void ManagedOpenCodeServer::endLeftCommands() {
-  auto turn = turns_.take(life_);
+  auto held = lock_.take(life_);
   calledAt_ = Clock::now();  // the turn ends only now
   ++calls_;
-  if (turn && server_) mark_.endLeftBy(server_->pid());
+  if (held && server_) mark_.endLeftBy(server_->pid());
 }
 
 }  // namespace pelora::agents

@@ -50,7 +50,7 @@ class ManagedOpenCodeServer {
   const Context life_;
   const ProcessMark mark_;  // the commands of agents run in sessions of their own
 
-  Turns turns_;  // taken for all that follows
+  TaskLock lock_;  // taken for all that follows
   std::unique_ptr<Child> server_;
   Context running_;  // ends with the server
   std::string address_;

@@ -137,7 +137,7 @@ AgentProvider::Inner AgentProvider::current() const {
 }
 
 Result<AgentProvider::Inner> AgentProvider::inner(const Context& context) {
-  auto turn = TRY(building_.take(context));
+  auto held = TRY(building_.take(context));
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
   bool hasNewSignIn = options_.signInChanged();
   if (auto agent = current(); agent && agent->usable()) {
@@ -184,7 +184,7 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
 
 Result<> AgentProvider::close() {
   life_.cancel();  // first: who builds or refreshes stops waiting
-  auto turn = building_.take(Context());
+  auto held = building_.take(Context());
   std::unique_lock lock(mutex_);
   auto agent = std::exchange(inner_, nullptr);
   lock.unlock();

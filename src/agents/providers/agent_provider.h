@@ -63,7 +63,7 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
   const Options options_;
   const Context life_;
 
-  Turns building_;
+  TaskLock building_;
   mutable std::mutex mutex_;
   Inner inner_;
   Time lastAttemptAt_;

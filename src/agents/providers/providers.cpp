@@ -43,8 +43,8 @@ void Providers::rebuild() {
 }
 
 void Providers::bootstrap(const Context& context) {
-  auto turn = building_.take(context);
-  if (!turn) return;  // the bridge ends
+  auto held = building_.take(context);
+  if (!held) return;  // the bridge ends
   renew();
   auto added = addAll(context);
   complete();  // also without all: whoever waits for one learns that it isn't there

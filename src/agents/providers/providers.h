@@ -42,7 +42,7 @@ class Providers : public runtime::AdapterRegistry {
   models::Models& models_;
   chat::BuilderTools& builder_;
   Broker& broker_;
-  Turns building_;
+  TaskLock building_;
 };
 
 }  // namespace pelora::agents

@@ -218,8 +218,8 @@ void SetUp::install(const Context& context, const std::string& agent, http::Resp
 
   auto line = installLine(agent);
   tellLine("$ " + line);
-  auto turn = installing_.take(context);  // two would write into the same folders
-  if (!turn) return;
+  auto held = installing_.take(context);  // two would write into the same folders
+  if (!held) return;
   auto command = inUsersShell(bridge_.device().devEnvironment(), line);
   ProcessMark mark;  // an interactive shell may put what it runs in process groups of their own
   mark.putOn(command);

@@ -33,7 +33,7 @@ class SetUp {
   Providers& providers_;
   CodexModels& codexModels_;
   SandboxTurn& sandbox_;
-  Turns installing_;
+  TaskLock installing_;
 };
 
 }  // namespace pelora::agents

@@ -5,7 +5,7 @@
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/repository_slug.h"
 #include "agents/repositories/revisions.h"
-#include "base/keyed_turns.h"
+#include "base/keyed_locks.h"
 #include "base/paths.h"
 #include "base/text.h"
 
@@ -113,9 +113,9 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
 
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch) {
-  static KeyedTurns<std::string> turns;  // by repository
-  auto turn = turns.take(context, repoSlug(clone.url));
-  if (!turn) return failed(context, isRepository(clone.root / clone.name) ? fetching : cloning, turn.error().text());
+  static KeyedLocks<std::string> locks;  // by repository
+  auto held = locks.take(context, repoSlug(clone.url));
+  if (!held) return failed(context, isRepository(clone.root / clone.name) ? fetching : cloning, held.error().text());
   files::removeLeftovers(clone.root, Draft::prefix);
   auto folder = cloneFolder(context, clone.root, clone.name, clone.url);
   TRY(isRepository(folder) ? update(context, isCheckoutBusy, clone, folder, branch)

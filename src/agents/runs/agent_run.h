@@ -45,7 +45,7 @@ class AgentRun {
 
   // Held while something depends on whether the run is running: by its task as it ends, and to resume, promote or
   // discard the run.
-  Turns lifecycle;
+  TaskLock lifecycle;
 
   // Whoever still works with the former ones keeps them.
   std::shared_ptr<const RunCredentials> installCredentialState(RunCredentials credentials);

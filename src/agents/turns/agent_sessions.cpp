@@ -57,7 +57,7 @@ void AgentSessions::record(const Key& key, Session session, bool succeeded, bool
 }
 
 void AgentSessions::save() {
-  auto turn = saving_.take(Context());
+  auto held = saving_.take(Context());
   std::vector<KeptSession> kept;
   {
     std::lock_guard lock(mutex_);

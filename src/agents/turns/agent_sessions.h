@@ -44,7 +44,7 @@ class AgentSessions {
   void save();
 
   const fs::path file_;
-  Turns saving_;
+  TaskLock saving_;
   std::mutex mutex_;
   std::map<Key, Session> sessions_;
 };

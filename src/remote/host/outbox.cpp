@@ -124,7 +124,7 @@ Result<OutboxEntry> Outbox::persistRemoteAssistantTerminalEvent(const CommandRef
 }
 
 Result<> Outbox::deliverRemoteAssistantOutboxEntry(const Context& context, const OutboxEntry& entry) {
-  auto turn = TRY(delivering_.take(context, entry.event.eventID));
+  auto held = TRY(delivering_.take(context, entry.event.eventID));
   auto current = TRY(loadRemoteAssistantOutboxSession(context, entry.command.account, entry.command.sessionID));
   if (current.event.eventID != entry.event.eventID) {
     return fail("remote assistant terminal outbox identity changed");

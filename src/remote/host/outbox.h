@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/keyed_turns.h"
+#include "base/keyed_locks.h"
 #include "remote/host/host.h"
 
 namespace pelora::remote {
@@ -59,7 +59,7 @@ class Outbox {
 
   // By the ids of events: the request's own task, the heartbeat, a stop and a repeated command may all want to post
   // one. Nobody else changes its row.
-  KeyedTurns<std::string> delivering_;
+  KeyedLocks<std::string> delivering_;
 };
 
 }  // namespace pelora::remote

@@ -44,8 +44,8 @@ struct SelfUpdate::Release {
 };
 
 Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) {
-  auto turn = updating_.take(context);
-  if (!turn) return {};  // the program ends
+  auto held = updating_.take(context);
+  if (!held) return {};  // the program ends
   auto release = TRY(newerRelease(context));
   if (!release) {
     logf("[updater] already on latest version ({})", settings_.version);
@@ -63,7 +63,7 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
   bridge_.stop();
   auto installed = install(context, *release);
   if (installed) {
-    installed_ = std::move(*turn);
+    installed_ = std::move(*held);
     platform_.loop.restart();
   } else if (!context.ended()) {
     bridge_.start();

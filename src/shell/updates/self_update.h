@@ -43,8 +43,8 @@ class SelfUpdate {
   const ShellSettings& settings_;
   BridgeSupervisor& bridge_;
   Tasks& tasks_;
-  Turns updating_;
-  Turns::Turn installed_;  // keeps others from another update until the program has restarted
+  TaskLock updating_;
+  TaskLock::Held installed_;  // keeps others from another update until the program has restarted
 };
 
 }  // namespace pelora::shell

@@ -42,7 +42,7 @@ std::optional<fs::path> WebBundles::selectActiveBundle() const {
 }
 
 Result<> WebBundles::updateWebBundle(const Context& context) {
-  auto turn = TRY(updating_.take(context));
+  auto held = TRY(updating_.take(context));
   servedBundleRoot();  // chosen before there is anything newer
   publish({.state = "checking"}, "checking");
 

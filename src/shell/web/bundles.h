@@ -86,7 +86,7 @@ class WebBundles {
   PageEvents& events_;
   Tasks& tasks_;
 
-  Turns updating_;  // one update at a time
+  TaskLock updating_;  // one update at a time
   std::once_flag chosen_;
   std::shared_mutex servedMutex_;
   std::optional<fs::path> served_;

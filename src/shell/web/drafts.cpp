@@ -64,7 +64,7 @@ void Drafts::keep(const std::string& name, std::string draft) {
 }
 
 Result<> Drafts::store() {
-  auto turn = TRY(writing_.take(Context()));  // the last words too, while the program ends
+  auto held = TRY(writing_.take(Context()));  // the last words too, while the program ends
   Texts changed;
   {
     std::lock_guard lock(mutex_);

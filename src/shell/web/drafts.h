@@ -40,7 +40,7 @@ class Drafts {
   fs::path fileOf(const std::string& name) const;
 
   const fs::path data_, folder_;
-  Turns writing_;
+  TaskLock writing_;
   mutable std::mutex mutex_;
   Texts drafts_, changed_;
 };

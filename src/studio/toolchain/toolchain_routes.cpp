@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/json_object.h"
-#include "base/keyed_turns.h"
+#include "base/keyed_locks.h"
 #include "http/origins.h"
 #include "http/replies.h"
 #include "studio/toolchain/doctor.h"
@@ -133,14 +133,14 @@ std::optional<Entry> findWanted(const Request& request, ResponseWriter& reply, c
 template <class Entry>
 http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entry> VideoToolsManifest::*entries,
                          auto install) {
-  auto turns = std::make_shared<KeyedTurns<std::string>>();
+  auto locks = std::make_shared<KeyedLocks<std::string>>();
   return [=, &bridge](Request& request, ResponseWriter& reply) {
     auto config = bridge.config();
     auto entry = findWanted(request, reply, *config, kind, entries);
     if (!entry) return;
     // An install whose page has left takes a moment to end.
-    auto turn = turns->take(request.context.within(3s), entry->key);
-    if (!turn) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
+    auto held = locks->take(request.context.within(3s), entry->key);
+    if (!held) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
     if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
 
     http::startEventStream(reply);

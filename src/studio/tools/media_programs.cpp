@@ -91,7 +91,7 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
                            std::string_view relative) {
   auto place = TRY(workspaceOutputPath(workspace, relative));
   const Descriptor file(::open(made.c_str(), O_RDONLY | O_CLOEXEC));
-  if (files::settle(file, made, place)) return {};
+  if (files::moveIntoPlace(file, made, place)) return {};
   auto draft = TRY(Draft::of(place, 0644, files::Links::replace));  // it is another disk
   TRY(files::readPieces(context, made, [&](std::string_view piece) { return draft.write(piece); }));
   return draft.replace();
