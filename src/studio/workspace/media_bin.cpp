@@ -46,8 +46,8 @@ Result<> writeVideoLinks(const fs::path& workspace, const std::vector<VideoMedia
   return files::replace(media.path() / linkFile, json::encode(links, "\t"), 0644, files::Links::replace);
 }
 
-// The media files in a folder and below it, but not in hidden folders. Folders that can't be read are passed over, such as
-// those of a network drive that is gone: the library's recursive iterator would end at the first one.
+// The media files in a folder and below it, but not in hidden folders. Folders that can't be read are passed over, such
+// as those of a network drive that is gone: the library's recursive iterator would end at the first one.
 Result<std::vector<std::string>> mediaBelow(const Context& context, const fs::path& top) {
   std::vector<std::string> found;
   for (std::vector<fs::path> folders{top}; !folders.empty();) {
