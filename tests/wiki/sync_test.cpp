@@ -341,6 +341,7 @@ TEST_F(Sync, ListsSayWhyDocumentsAreMissing) {
   cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
   EXPECT_FALSE(daemon.pass(context).documents);
   expect("may be missing here: the sign-in has expired - open Pelora Desktop and sign in again");
+  bridge->tasks().stop();  // before the daemon's wiki goes
 }
 
 void loseDatabase(fakes::TestBridge& bridge) {
