@@ -7,8 +7,10 @@ namespace pelora::runtime {
 
 namespace {
 
+// Agents may remember a call that waited for permission as aborted, which their models would take for the user's no.
 constexpr std::string_view continuation =
-    "The previous run was interrupted. Check what is already done and finish the request without repeating it.";
+    "The previous run was interrupted. Check what is already done and finish the request without repeating it. A tool "
+    "call that was aborted or interrupted has not been refused: make it again if it is still needed.";
 
 // Whether the turn can be continued. An agent that has sent no event may never have got the request, and would continue
 // an earlier one. A turn that has crashed one bridge shall not crash the next ones.

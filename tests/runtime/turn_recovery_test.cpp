@@ -10,7 +10,8 @@ using testing::StartsWith;
 
 constexpr auto goOn =
     "resume thread-1: The previous run was interrupted. Check what is already done and finish the request without "
-    "repeating it.";
+    "repeating it. A tool call that was aborted or interrupted has not been refused: make it again if it is still "
+    "needed.";
 
 class TurnRecoveryTest : public testing::Test {
  protected:
