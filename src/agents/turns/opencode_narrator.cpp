@@ -11,19 +11,18 @@ namespace {
 using opencode::Part;
 using Speaker = OpencodeTranscript::Speaker;
 
-constexpr Duration answerTime = 10s;
-
 // A turn that only has other events, such as heartbeats, counts as stalled.
 bool isProgress(std::string_view type) {
   constexpr std::string_view words[] = {"part", "message", "permission", "tool", "question", "session.error"};
   return std::any_of(std::begin(words), std::end(words), [&](auto word) { return type.find(word) != type.npos; });
 }
 
-std::string rejectionFor(const PermissionDecision& decision) {
+// Empty for none.
+std::string reasonFor(const PermissionDecision& decision) {
   if (!decision.updatedInput.empty()) {
     return "Not this way. The user wants it with these arguments instead: " + json::encode(decision.updatedInput);
   }
-  return text::isBlank(decision.reason) ? opencodeRejection : decision.reason + " Go on without it.";
+  return text::isBlank(decision.reason) ? "" : decision.reason + " Go on without it.";
 }
 
 }  // namespace
@@ -40,7 +39,7 @@ void OpencodeNarrator::tell(const OpencodeEvent& event) {
   }
   if (type == "message.part.delta" || type == "message.part.updated") {
     if (speaker != Speaker::subagent) say(transcript_.textIn(properties));
-    if (auto progress = progressOf(properties.part); !progress.empty()) turn_.output(progress);
+    if (auto progress = progressOf(properties.part); !progress.empty()) turn_.task.output(progress);
   } else if (type == "permission.asked" || type == "permission.updated") {
     attend(properties, &OpencodeNarrator::answerPermission);
   } else if (type == "question.asked") {
@@ -49,7 +48,7 @@ void OpencodeNarrator::tell(const OpencodeEvent& event) {
     auto question = questions_.find(properties.requestID);
     if (question != questions_.end()) question->second.cancel();
   } else if (type == "session.error" && !properties.error.isAbort()) {
-    turn_.output("\nopencode reported an error\n");
+    turn_.task.output("\nopencode reported an error\n");
   }
 }
 
@@ -60,7 +59,7 @@ std::string OpencodeNarrator::summary() const {
 void OpencodeNarrator::say(std::string_view text) {
   if (text.empty()) return;
   said_ += text.size();
-  turn_.output(text);
+  turn_.task.output(text);
 }
 
 // Each line that a command prints comes as one more update of its part.
@@ -88,13 +87,11 @@ void OpencodeNarrator::attend(const Properties& asked, Answer answer) {
 
 void OpencodeNarrator::answerPermission(const Context& question, const Properties& asked) {
   auto call = askedCall(asked);
-  auto decision = turn_.broker.ask(question, turn_.asker, call.tool, call.input);
+  auto decision = turn_.broker.ask(question, asker_, call.tool, call.input);
   if (question.ended()) return;
-  // Never "always": the broker remembers what is allowed for the session, and OpenCode would allow more than that.
   bool allowed = decision.allowed() && decision.updatedInput.empty();
-  (void)turn_.client.replyPermission(answering_.context().within(answerTime),
-                                     asked.sessionID.empty() ? turn_.sessionID : asked.sessionID, asked.id,
-                                     allowed ? "once" : "reject", allowed ? "" : rejectionFor(decision));
+  (void)turn_.client.replyPermission(answering_.context(), firstNonBlank({asked.sessionID, turn_.sessionID}), asked.id,
+                                     allowed, reasonFor(decision));
 }
 
 void OpencodeNarrator::answerQuestion(const Context& question, const Properties& asked) {
@@ -102,11 +99,11 @@ void OpencodeNarrator::answerQuestion(const Context& question, const Properties&
   for (const auto& one : askedQuestions(asked)) {
     std::vector<std::string> options;
     for (const auto& option : one.options) options.push_back(option.label);
-    auto decision = turn_.broker.askUser(question, turn_.asker, firstNonBlank({one.question, one.prompt}), options);
+    auto decision = turn_.broker.askUser(question, asker_, firstNonBlank({one.question, one.prompt}), options);
     if (question.ended()) return;
     answers.push_back(firstNonBlank({decision.answer, "The user gives no answer. Decide for yourself."}));
   }
-  (void)turn_.client.replyQuestion(answering_.context().within(answerTime), asked.id, answers);
+  (void)turn_.client.replyQuestion(answering_.context(), asked.id, answers);
 }
 
 std::string toolProgressLabel(const Part& part) {

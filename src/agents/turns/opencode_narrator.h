@@ -4,9 +4,9 @@
 #include <set>
 #include <string>
 
-#include "agents/access/broker.h"
 #include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/stall_watch.h"
+#include "agents/turns/agent_turn.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -18,12 +18,14 @@ class OpencodeNarrator {
     const OpencodeClient& client;
     std::string sessionID;
     Broker& broker;
-    const Asker& asker;
-    const std::function<void(std::string_view text)>& output;
+    const TurnTask& task;
     StallWatch& watch;
   };
   OpencodeNarrator(const Context& context, Turn turn)
-      : turn_(std::move(turn)), transcript_(turn_.sessionID), answering_(context) {}
+      : turn_(std::move(turn)),
+        asker_(askerOf(turn_.task.run, *turn_.task.inputs)),
+        transcript_(turn_.sessionID),
+        answering_(context) {}
 
   void tell(const OpencodeEvent& event);  // one at a time; never waits for a person
 
@@ -44,6 +46,7 @@ class OpencodeNarrator {
   void answerQuestion(const Context& question, const Properties& asked);
 
   const Turn turn_;
+  const Asker asker_;
   OpencodeTranscript transcript_;
   std::set<std::string> told_;                // messages about tools, of which each is shown once
   std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it

@@ -32,7 +32,6 @@ std::string tellRefusal(int status, std::string_view body) { return fmt::format(
 
 struct ServerTurn::Work {
   const TurnTask& task;
-  const Asker& asker;
   const OpencodeModel& model;
   std::string foreignServer;           // that somebody else runs; empty: our own
   ManagedOpenCodeServer* server = {};  // our own
@@ -109,8 +108,7 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   LentService lent;
   if (foreignServer.empty() && !model.variables.empty()) lent = TRY(lendKey(model, chosen.service.apiKey));
 
-  auto asker = askerOf(task.run, *task.inputs);
-  Work work{.task = task, .asker = asker, .model = model, .foreignServer = std::move(foreignServer)};
+  Work work{.task = task, .model = model, .foreignServer = std::move(foreignServer)};
   auto settings = model.configured ? "" : opencodeRunConfig(model, {.edit = "ask"});
   std::optional<OpencodeConfigFile> config;
   std::optional<ManagedOpenCodeServer> server;
@@ -166,7 +164,7 @@ Result<LentService> ServerTurn::lendKey(OpencodeModel& model, const std::string&
 }
 
 Result<> ServerTurn::attempt(const Context& context, const Work& work, int number) {
-  const auto& [task, asker, model, foreignServer, server] = work;
+  const auto& [task, model, foreignServer, server] = work;
   if (server) TRY(refuseOpencodePlugins(context, task.folder));
   auto address = TRY(work.address(context));
   OpencodeClient client(address, task.folder, tellRefusal);
@@ -179,7 +177,7 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
                idle, whole);
   auto working = context.child();
   StallWatch watch(limits);
-  OpencodeNarrator narrator(working, {client, session, broker_, asker, task.output, watch});
+  OpencodeNarrator narrator(working, {client, session, broker_, task, watch});
   Tasks watching(working);
   TRY(watching.start("opencode watch", [&](const Context& own) {
     auto stall = watch.await(own);

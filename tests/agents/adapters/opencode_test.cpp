@@ -49,7 +49,7 @@ TEST(OpencodeClient, TriesTheOtherPathOnlyWhenTheFirstIsUnknown) {
   OpencodeClient client(server.address() + "/", "/my repo",
                         [](int status, std::string_view body) { return fmt::format("{} {}", status, body); });
   server.set("/session/a/b/permissions/p 1", 404);
-  EXPECT_TRUE(client.replyPermission(patience(), "a/b", "p 1", "once"));
+  EXPECT_TRUE(client.replyPermission(patience(), "a/b", "p 1", true));
   EXPECT_EQ(server.heard(), R"(POST /session/a%2Fb/permissions/p%201 {"response":"once"})");
   EXPECT_EQ(server.heard(), R"(POST /permission/p%201/reply {"reply":"once"})");
 

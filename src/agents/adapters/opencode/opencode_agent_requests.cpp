@@ -82,8 +82,7 @@ bool OpencodeTurn::isDecided(const Asked& asked, runtime::ApprovalEvent& approva
     if (!allowedCommands_.contains(asked.command)) return false;
     decision = {.verdict = "allow"};
   }
-  auto [response, reason] = decision.allowed() ? std::pair("once", "") : std::pair("reject", decision.reason.c_str());
-  return client_.replyPermission(life.within(answerTime), asked.sessionID, asked.requestID, response, reason)
+  return client_.replyPermission(life, asked.sessionID, asked.requestID, decision.allowed(), decision.reason)
       .has_value();
 }
 
@@ -95,9 +94,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
       std::lock_guard lock(mutex_);
       allowedCommands_.insert(waiting.command);
     }
-    auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
-    return sanitized(
-        client_.replyPermission(context.within(answerTime), waiting.sessionID, waiting.requestID, response, reason));
+    return sanitized(client_.replyPermission(context, waiting.sessionID, waiting.requestID, *allows));
   }));
   approvals_->remember(request, asked.call, resolution);
   emitDecision(asked.action, resolution);
@@ -114,7 +111,7 @@ Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::Qu
     question.answer = wordsOf(resolution.answer, question.options);
     answers.push_back(question.answer);
     if (answers.size() < waiting.questions.size()) return {};
-    return sanitized(client_.replyQuestion(context.within(answerTime), waiting.requestID, answers));
+    return sanitized(client_.replyQuestion(context, waiting.requestID, answers));
   }));
   emitQuestion("question.resolved", std::move(question));
   asked.answers = std::move(answers);

@@ -1,5 +1,6 @@
 #include "agents/adapters/opencode/opencode_client.h"
 
+#include "agents/adapters/agent_text_cleaner.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "http/client.h"
@@ -103,31 +104,30 @@ Result<std::string> OpencodeClient::prompt(const Context& context, std::string_v
 
 Result<> OpencodeClient::promptAsync(const Context& context, std::string_view sessionID,
                                      const OpencodePrompt& prompt) const {
-  TRY(ask(context, {"POST", pathOf("/session/{}/prompt_async", sessionID), bodyOf(prompt)}));
-  return {};
+  return tell(context, {{"POST", pathOf("/session/{}/prompt_async", sessionID), bodyOf(prompt)}});
 }
 
 Result<> OpencodeClient::abort(const Context& context, std::string_view sessionID) const {
-  TRY(ask(context, {"POST", pathOf("/session/{}/abort", sessionID)}));
-  return {};
+  return tell(context, {{"POST", pathOf("/session/{}/abort", sessionID)}});
 }
 
 Result<> OpencodeClient::replyPermission(const Context& context, std::string_view sessionID, std::string_view requestID,
-                                         std::string_view response, std::string_view message) const {
-  Call ofSession{
-      "POST", pathOf("/session/{}", sessionID) + pathOf("/permissions/{}", requestID), {{"response", response}}};
-  Call ofRequest{"POST", pathOf("/permission/{}/reply", requestID), {{"reply", response}}};
-  if (message.empty()) return firstSupported(context, {std::move(ofSession), std::move(ofRequest)});
-  ofRequest.body["message"] = message;
-  return firstSupported(context, {std::move(ofRequest), std::move(ofSession)});
+                                         bool allowed, std::string_view reason) const {
+  auto word = allowed ? "once" : "reject";
+  Call ofSession{"POST", pathOf("/session/{}", sessionID) + pathOf("/permissions/{}", requestID), {{"response", word}}};
+  Call ofRequest{"POST", pathOf("/permission/{}/reply", requestID), {{"reply", word}}};
+  if (allowed) return tell(context, {std::move(ofSession), std::move(ofRequest)});
+  // Without a reason the agent would end its turn at once, in the middle of its work.
+  ofRequest.body["message"] = firstNonBlank({reason, "The user doesn't want this. Go on without it."});
+  return tell(context, {std::move(ofRequest), std::move(ofSession)});
 }
 
 Result<> OpencodeClient::replyQuestion(const Context& context, std::string_view requestID,
                                        const std::vector<std::string>& answers) const {
   json::Value body{{"answers", json::Value::array()}, {"answer", answers.empty() ? "" : answers.front()}};
   for (const auto& answer : answers) body["answers"].push_back(json::Value::array({answer}));
-  return firstSupported(context, {{"POST", pathOf("/question/{}/reply", requestID), body},
-                                  {"POST", pathOf("/question/{}/answer", requestID), body}});
+  return tell(context, {{"POST", pathOf("/question/{}/reply", requestID), body},
+                        {"POST", pathOf("/question/{}/answer", requestID), body}});
 }
 
 Result<> OpencodeClient::events(const Context& context, const OpencodeListener& listener) const {
@@ -166,11 +166,12 @@ Result<std::string> OpencodeClient::ask(const Context& context, const Call& call
   return std::move(answer.body);
 }
 
-// Versions of the server differ in the paths that they know.
-Result<> OpencodeClient::firstSupported(const Context& context, const std::vector<Call>& calls) const {
+// By the first call that the server knows: its versions differ in their paths.
+Result<> OpencodeClient::tell(const Context& context, const std::vector<Call>& calls) const {
+  auto limit = context.within(10s);
   Result<std::string> answer;
   for (const auto& call : calls) {
-    answer = ask(context, call);
+    answer = ask(limit, call);
     if (answer || !answer.error().is(errors::notFound)) break;
   }
   if (!answer) return fail(std::move(answer).error());

@@ -46,9 +46,6 @@ struct OpencodeFile {
   std::string url;  // "data:", with the content
 };
 
-// Tells the agent why a request is rejected. Without a reason it would end its turn at once, in the middle of its work.
-inline constexpr auto opencodeRejection = "The user doesn't want this. Go on without it.";
-
 struct OpencodePrompt {
   std::string text;
   std::vector<OpencodeFile> files = {};
@@ -91,13 +88,15 @@ class OpencodeClient {
 
   // Waits for the end of the turn. The answer is the agent's last message, in JSON.
   Result<std::string> prompt(const Context& context, std::string_view sessionID, const OpencodePrompt& prompt) const;
-  // Doesn't wait. A turn that runs takes it in.
+
+  // These four give up after 10 s.
+  // A turn that runs takes the prompt in.
   Result<> promptAsync(const Context& context, std::string_view sessionID, const OpencodePrompt& prompt) const;
   Result<> abort(const Context& context, std::string_view sessionID) const;
-
-  // `response` is "once", "always" or "reject". A rejection ends the turn, unless a message tells the agent why.
-  Result<> replyPermission(const Context& context, std::string_view sessionID, std::string_view requestID,
-                           std::string_view response, std::string_view message = {}) const;
+  // Allows it for this once: what OpenCode would allow always is more than the user has seen. An agent that is refused
+  // something gets the reason.
+  Result<> replyPermission(const Context& context, std::string_view sessionID, std::string_view requestID, bool allowed,
+                           std::string_view reason = {}) const;
   // One answer for each question of the request.
   Result<> replyQuestion(const Context& context, std::string_view requestID,
                          const std::vector<std::string>& answers) const;
@@ -111,7 +110,7 @@ class OpencodeClient {
  private:
   struct Call;
   Result<std::string> ask(const Context& context, const Call& call) const;
-  Result<> firstSupported(const Context& context, const std::vector<Call>& calls) const;
+  Result<> tell(const Context& context, const std::vector<Call>& calls) const;
   std::string url(std::string_view path) const;
   Error refused(int status, std::string_view body) const;
 

@@ -79,7 +79,7 @@ Result<> OpencodeTurn::interrupt(const Context& context) {
 
 Result<> OpencodeTurn::stop(const Context& context) {
   if (isOver()) return {};
-  auto aborted = client_.abort(context.within(answerTime), sessionID);
+  auto aborted = client_.abort(context, sessionID);
   if (!aborted && isRefusal(aborted.error())) return aborted;
   life.cancel();
   return {};
@@ -88,7 +88,7 @@ Result<> OpencodeTurn::stop(const Context& context) {
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
   if (isOver()) return notActive();
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
-  return sanitized(client_.promptAsync(context.within(answerTime), sessionID, promptWith(input)));
+  return sanitized(client_.promptAsync(context, sessionID, promptWith(input)));
 }
 
 Result<> OpencodeTurn::sanitized(const Result<>& sent) {

@@ -49,8 +49,6 @@ class OpencodeTurn : public ProviderTurn {
     bool operator==(const Usage&) const = default;
   };
 
-  static constexpr Duration answerTime = 10s;  // of the server, for everything but a prompt
-
   bool isOver() const { return over.ended() || life.ended(); }
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
