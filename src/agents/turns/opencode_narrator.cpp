@@ -27,12 +27,12 @@ std::string reasonFor(const PermissionDecision& decision) {
 
 }  // namespace
 
-void OpencodeNarrator::tell(const OpencodeEvent& event) {
+Result<> OpencodeNarrator::tell(const OpencodeEvent& event) {
   const auto& [type, properties] = event;
   auto speaker = transcript_.add(event);
   ++events_;
   last_ = type;
-  if (speaker == Speaker::other) return;
+  if (speaker == Speaker::other) return {};
   if (isProgress(type)) {
     ++meaningful_;
     turn_.watch.progress();
@@ -50,6 +50,8 @@ void OpencodeNarrator::tell(const OpencodeEvent& event) {
   } else if (type == "session.error" && !properties.error.isAbort()) {
     turn_.task.output("\nopencode reported an error\n");
   }
+  auto why = transcript_.hopeless();
+  return why.empty() ? Result<>() : fail(opencodeRefused, "{}", why);
 }
 
 std::string OpencodeNarrator::summary() const {

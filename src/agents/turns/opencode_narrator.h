@@ -27,10 +27,8 @@ class OpencodeNarrator {
         transcript_(turn_.sessionID),
         answering_(context) {}
 
-  void tell(const OpencodeEvent& event);  // one at a time; never waits for a person
-
-  // Why the turn can't come to an end any more; empty as long as it can.
-  std::string hopeless() const { return transcript_.hopeless(); }
+  // One at a time; never waits for a person. Fails when the turn can't come to an end any more.
+  Result<> tell(const OpencodeEvent& event);
 
   // The events so far, for logs and errors: "events=7 meaningful=5 deltaBytes=120 last=session.idle".
   std::string summary() const;

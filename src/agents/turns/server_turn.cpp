@@ -175,27 +175,12 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   auto idle = durationText(limits.idle), whole = durationText(limits.whole);
   bridge_.logf("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, model.modelSlug, number,
                idle, whole);
-  auto working = context.child();
   StallWatch watch(limits);
-  OpencodeNarrator narrator(working, {client, session, broker_, task, watch});
-  Tasks watching(working);
-  TRY(watching.start("opencode watch", [&](const Context& own) {
-    auto stall = watch.await(own);
-    if (!stall) return;
-    if (*stall == StallWatch::Stall::idle) {
-      bridge_.logf("opencode: turn idle >{} (attempt {}) session={}", idle, number, session);
-      return working.cancel(Error(fmt::format(" after {} idle", idle), opencodeStalled));
-    }
-    bridge_.logf("opencode: prompt hit the {} hard cap (runaway turn) session={}", whole, session);
-    working.cancel(Error(fmt::format(": did not finish within {}", whole), opencodeStalled));
-  }));
+  OpencodeNarrator narrator(context, {client, session, broker_, task, watch});
   OpencodePrompt prompt{.text = task.prompt, .providerID = model.providerID, .modelID = model.modelID};
   if (server) prompt.system = opencodeInstructions(task.folder);
-  auto onEvent = [&](const OpencodeEvent& event) {
-    narrator.tell(event);
-    if (auto why = narrator.hopeless(); !why.empty()) working.cancel(Error(std::move(why), opencodeRefused));
-  };
-  auto reply = promptOpencode(working, client, session, prompt, onEvent);
+  auto onEvent = [&](const OpencodeEvent& event) { return narrator.tell(event); };
+  auto reply = promptOpencode(context, client, session, prompt, watch, onEvent);
   if (reply) {
     bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
     return outcomeOf(*reply, bridge_, session, task);
@@ -204,13 +189,21 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   // Without this the agent would go on.
   auto aborted = client.abort(Context().within(farewellTime), session);
   if (server && !aborted && !isRefusal(aborted.error())) server->stop();
+  const auto& error = reply.error();
   if (!server && !aborted && aborted.error().is(errors::timedOut)) {
-    return fail(stillWorks, "{}\nopencode doesn't stop, and may still work", reply.error().text());
+    return fail(stillWorks, "{}\nopencode doesn't stop, and may still work", error.text());
   }
-  bool stalled = working.ended() && working.cause().is(opencodeStalled);
-  if (!stalled) return fail(reply.error().in("the opencode run failed"));
-  return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), model.modelSlug,
-              narrator.summary());
+  std::string limit;
+  if (error.is(opencodeSilent)) {
+    bridge_.logf("opencode: turn idle >{} (attempt {}) session={}", idle, number, session);
+    limit = fmt::format(" after {} idle", idle);
+  } else if (error.is(opencodeEndless)) {
+    bridge_.logf("opencode: prompt hit the {} hard cap (runaway turn) session={}", whole, session);
+    limit = fmt::format(": did not finish within {}", whole);
+  } else {
+    return fail(error.in("the opencode run failed"));
+  }
+  return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", limit, model.modelSlug, narrator.summary());
 }
 
 }  // namespace pelora::agents

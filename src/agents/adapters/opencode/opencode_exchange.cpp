@@ -47,7 +47,8 @@ Result<> listen(const Context& context, const OpencodeClient& client, const std:
 }  // namespace
 
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
-                                   const OpencodePrompt& prompt, const OnEvent& onEvent,
+                                   const OpencodePrompt& prompt, StallWatch& watch,
+                                   const std::function<Result<>(const OpencodeEvent& event)>& onEvent,
                                    const std::function<void()>& onAnswer) {
   constexpr Duration openingTime = 1s, lastEventsTime = 1s;
   auto asking = context.child();
@@ -55,13 +56,20 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   Waiter status(context);
   std::atomic<bool> isIdle = false;
   auto read = [&](const OpencodeEvent& event) {
-    onEvent(event);
+    if (auto heard = onEvent(event); !heard) asking.cancel(heard.error());
     if (event.type != "session.status" || event.properties.sessionID != sessionID) return;
     isIdle = event.properties.status.type == "idle";
     status.wake();
   };
-  Tasks listening(asking);
-  TRY(listening.start("opencode events", [&](const Context& own) {
+  Tasks following(asking);
+  watch.progress();
+  TRY(following.start("opencode watch", [&](const Context& own) {
+    auto stall = watch.await(own);
+    if (!stall) return;
+    asking.cancel(
+        Error("The model has fallen silent", stall == StallWatch::Stall::idle ? opencodeSilent : opencodeEndless));
+  }));
+  TRY(following.start("opencode events", [&](const Context& own) {
     auto ended = listen(
         own, client, [&] { opened.cancel(); }, read);
     if (!ended) asking.cancel(ended.error());

@@ -5,16 +5,21 @@
 #include <string_view>
 
 #include "agents/adapters/opencode/opencode_client.h"
+#include "agents/adapters/stall_watch.h"
 #include "base/files.h"
 
 namespace pelora::agents {
 
+// Failures of prompts that a StallWatch has ended: without progress, and without an end.
+inline constexpr ErrorKind opencodeSilent{"OpenCode is silent"}, opencodeEndless{"OpenCode doesn't finish"};
+
 // Prompts the session and listens until the turn has ended, over as many connections as that takes. The answer is the
-// agent's last message, in JSON. `onEvent` gets what happens in all sessions of the folder, on one thread. After
+// agent's last message, in JSON. When this fails, the agent may still be at work.
+// `onEvent` gets what happens in all sessions of the folder, on one thread; when it fails, so does the prompt. After
 // `onAnswer` the turn is over, and only its last events may still come.
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
-                                   const OpencodePrompt& prompt,
-                                   const std::function<void(const OpencodeEvent& event)>& onEvent,
+                                   const OpencodePrompt& prompt, StallWatch& watch,
+                                   const std::function<Result<>(const OpencodeEvent& event)>& onEvent,
                                    const std::function<void()>& onAnswer = {});
 
 // What a repository tells every agent, for the prompt's `system`. Servers that we start leave its files alone, since

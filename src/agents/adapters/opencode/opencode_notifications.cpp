@@ -44,9 +44,11 @@ Error errorOf(const Trouble& trouble) {
 
 }  // namespace
 
-void OpencodeTurn::translate(const OpencodeEvent& event) {
+Result<> OpencodeTurn::translate(const OpencodeEvent& event) {
   dispatch(event);
   watch_.setBusy(transcript_.isBusy() || !waiting_.empty());
+  if (hopeless_) return fail(*hopeless_);
+  return events.isEndless() ? fail("the answer has no end") : Result<>();
 }
 
 void OpencodeTurn::dispatch(const OpencodeEvent& event) {

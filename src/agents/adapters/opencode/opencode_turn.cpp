@@ -29,19 +29,8 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   bool instructed = !text::isBlank(request.instructions);
   auto prompt = promptWith(instructed ? request.instructions + "\n\n" + request.input : request.input);
   prompt.files = std::move(*files);
-  auto working = life.child();
-  auto onEvent = [&](const OpencodeEvent& event) {
-    translate(event);
-    if (hopeless_) working.cancel(*hopeless_);
-    if (events.isEndless()) working.cancel();
-  };
-  Tasks watching(working);
-  watch_.progress();
-  auto watch = [&](const Context& own) {
-    if (watch_.await(own)) working.cancel(Error("The model has fallen silent", errors::timedOut));
-  };
-  (void)watching.start("opencode watch", watch);  // it does without when there is no thread left
-  auto reply = promptOpencode(working, client_, sessionID, prompt, onEvent, [this] { over.cancel(); });
+  auto onEvent = [this](const OpencodeEvent& event) { return translate(event); };
+  auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.cancel(); });
   if (reply) return finish(*reply);
   // Without this the server would go on.
   (void)client_.abort(Context().within(farewellTime), sessionID);
@@ -97,7 +86,8 @@ Result<> OpencodeTurn::sanitized(const Result<>& sent) {
 }
 
 Error opencodeError(const Error& error) {
-  bool plain = isRefusal(error) || error.is(errors::cancelled) || error.is(errors::timedOut);
+  bool plain = isRefusal(error) || error.is(errors::cancelled) || error.is(errors::timedOut) ||
+               error.is(opencodeSilent) || error.is(opencodeEndless);
   return plain ? error : Error("OpenCode request failed", error.kind());
 }
 

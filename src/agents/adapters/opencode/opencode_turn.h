@@ -59,7 +59,7 @@ class OpencodeTurn : public ProviderTurn {
   void finishFailed(const Error& error);
 
   // Something that happened on the server, perhaps in a session that is none of ours.
-  void translate(const OpencodeEvent& event);
+  Result<> translate(const OpencodeEvent& event);
   void dispatch(const OpencodeEvent& event);
   void onError(const Properties& event);
   void onStatus(const Properties& event);
