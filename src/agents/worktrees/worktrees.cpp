@@ -60,12 +60,17 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
 
 Result<> addWorktree(const Context& context, const RunRecord& run, const fs::path& place, const std::string& start) {
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
+  deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
+    auto holder = folderOfBranch(context, run);
+    if (!holder.empty()) {
+      return fail("git worktree add: branch {} is checked out in {}; switch to another one there, or choose another",
+                  text::quote(run.branch), holder.string());
+    }
     arguments.insert(arguments.end(), {place, run.branch});
   } else {
     arguments.insert(arguments.end(), {"--no-track", "-b", run.branch, place, start});
   }
-  deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   TRY_IN("git worktree add", gitAnswer(context, run.workspace, std::move(arguments)));
   hideHooks(context, run.workspace, place);
   return {};
@@ -135,6 +140,11 @@ fs::path projectFolderOf(const Context& context, const RunRecord& run) {
 
 Result<bool> hasBranch(const Context& context, const RunRecord& run) {
   return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
+}
+
+fs::path folderOfBranch(const Context& context, const RunRecord& run) {
+  return gitAnswer(context, run.workspace, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + run.branch})
+      .value_or("");
 }
 
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run) {

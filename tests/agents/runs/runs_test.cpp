@@ -232,6 +232,19 @@ TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
   EXPECT_THAT(finish(next).diffStat, HasSubstr("2 insertions"));
 }
 
+TEST_F(RunsTest, GoOnInTheWorktreeThatHasTheirBranch) {
+  program("path/claude", "echo more >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
+  auto branch = R"(,"Branch":"work")";
+  auto first = start(branch);
+  awaitWorking(first);
+  auto second = start(branch);
+  write("go", "");
+  follow(second);
+  EXPECT_EQ(look(second).value("error", ""), "");
+  EXPECT_EQ(git({"show", "work:code"}), "first\nmore\nmore");
+  EXPECT_EQ(look(second)["worktreeDir"], look(first)["worktreeDir"]);
+}
+
 TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
   auto run = std::make_shared<AgentRun>(order("run-1"));
   auto work = [&](const Context& context, const std::shared_ptr<Generation>& generation) {
