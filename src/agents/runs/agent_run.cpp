@@ -44,6 +44,7 @@ Context AgentRun::begin(const Context& parent) {
   record_.state = "running";
   record_.error.clear();
   record_.finishedAt = {};
+  record_.isLeft = false;
   place = 0;
   if (over_.ended()) over_ = Context();  // else somebody waits for its end already
   task_.emplace(parent.child());

@@ -18,11 +18,7 @@ namespace {
 
 constexpr auto lastMoments = 2s;  // in which an agent may outlive the bridge
 
-// Whether the bridge was killed during the run, and its work can be collected now. Runs that ended properly have a time
-// of their end.
-bool isLeft(const RunRecord& run) {
-  return run.state == "stopped" && !run.finishedAt && !run.containerLeft && (run.mode == "simple" || run.isBuild());
-}
+bool canBeCollected(const RunRecord& run) { return run.isLeft && !run.running() && !run.containerLeft; }
 
 bool hasBegunBefore(const AgentRun& run, const AgentRun& next) { return run.place != 0 && run.place < next.place; }
 
@@ -85,7 +81,7 @@ void LeftWork::collectFromContainers(const Context& context) {
 // No run is missed between the two: one that begins is registered as running before it looks for left work, and this
 // holds the left run before it looks for running ones.
 void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* next) {
-  if (!run.is(isLeft)) return;
+  if (!run.is(canBeCollected)) return;
   endLeftProcesses();  // they may still be writing
   auto held = run.lifecycle.take(context);
   auto record = run.record();
@@ -93,19 +89,20 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
   bool isInUse = std::any_of(others.begin(), others.end(), [&](const auto& other) {
     return other->is(&RunRecord::running) && (!next || hasBegunBefore(*other, *next));
   });
-  if (!held || !isLeft(record) || isInUse) return;
+  if (!held || !canBeCollected(record) || isInUse) return;
   Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
   bindCodeAgentRuntime(bridge_, store_, told, record, {});
   auto emit = [&](std::string_view text) { told.recordText({std::string(text)}); };
   auto limited = context.within(collectingTime);
   auto collected = worksInCheckout(record) ? collectInCheckout(limited, run, emit)
                                            : collectChanges(bridge_, limited, run, emit, record.startCommit);
-  recordEvent(told, "status.changed", {.status = "stopped"});
+  if (!collected) run.update([](RunRecord& run) { run.state = "stopped"; });
+  recordEvent(told, "status.changed", {.status = run.record().state == "done" ? "completed" : "stopped"});
   told.finish();
   if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
   // Tried again after the next start, except in the user's checkout: by then, the changes there may be their own.
   if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
-  run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
+  run.update([](RunRecord& run) { run.isLeft = false; });
   orLog(run.id, persistRunManifest(*bridge_.config(), run.record()));
 }
 

@@ -25,6 +25,7 @@ struct Manifest {
     json("branchStart", run.branchStart, json::OmitEmpty);
     json("checkout", run.checkout, json::OmitEmpty);
     json("localLoopPaused", run.localLoopPaused, json::OmitEmpty);
+    json("isLeft", run.isLeft, json::OmitEmpty);
   }
 };
 
@@ -45,6 +46,10 @@ std::optional<RunRecord> readManifest(const fs::path& worktree) {
   if (run.running()) {
     run.state = "stopped";
     run.containerLeft = run.isInContainer();
+  }
+  if (!run.finishedAt) {
+    run.isLeft = true;
+    run.finishedAt = Time::now();
   }
   return std::move(run);
 }

@@ -3,6 +3,7 @@
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
+#include "agents/runs/run_manifests.h"
 #include "agents/runs/run_preparation.h"
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/lost_references.h"
@@ -31,6 +32,9 @@ RunEnding RunWorker::work() {
   // could mislead git by links: its work is collected by the next process.
   const auto after = run_->record();
   if (turnBegun_ && !isAsk() && !after.containerLeft) {
+    auto noted = after;
+    if (worked) noted.state = "done";
+    orLog(run_->id, persistRunManifest(*bridge_.config(), noted));  // the bridge may be killed before all is committed
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
   } else if (!isAsk()) {
     keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));

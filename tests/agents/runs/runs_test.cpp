@@ -568,11 +568,26 @@ TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
     fakes::need(persistRunManifest(*bridge->config(), run));
     write(run.worktreeDir / fs::path("code"), "half");
     Runs next(*bridge, launcher, broker, answers, store, {});
+    EXPECT_TRUE(next.registry().get(run.id)->record().finishedAt) << "pages show it before its work is committed";
     next.room().loops.front().work(patience);
     EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
-    EXPECT_TRUE(next.registry().get(run.id)->record().finishedAt);
     EXPECT_EQ(told().back(), "status.changed stopped");
   }
+}
+
+// The bridge is killed between the two.
+TEST_F(RunsTest, AreDoneWhenTheirAgentIsEvenIfTheNextBridgeCommitsItsWork) {
+  program("path/claude", "echo more >> code");
+  program("path/git", R"(case "$*" in *" commit "*) cp ../run-1.json ../killed.json ;; esac; exec /usr/bin/git "$@")");
+  follow(start());
+  auto branch = std::string(look("run-1")["branch"]);
+  auto worktree = worktreesFolder(*bridge->config()) / "run-1";
+  git({"reset", "-q", "--soft", "HEAD~"}, worktree);
+  fs::rename(worktree / "../killed.json", worktree / "../run-1.json");
+  Runs next(*bridge, launcher, broker, answers, store, {});
+  next.room().loops.front().work(patience);
+  EXPECT_EQ(git({"show", branch + ":code"}), "first\nmore");
+  EXPECT_EQ(next.registry().get("run-1")->record().state, "done");
 }
 
 TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
