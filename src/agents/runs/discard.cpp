@@ -1,7 +1,5 @@
 #include "agents/runs/discard.h"
 
-#include <set>
-
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
@@ -74,13 +72,6 @@ void removePackages(Bridge& bridge, const Context& context, const RunRecord& run
   }
 }
 
-bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
-  auto name = worktree.filename().string();
-  return runs.any([&](const RunRecord& run) {
-    return run.id == name || run.worktreeDir == worktree || name.starts_with(threadPrefix(run.conversationID));
-  });
-}
-
 bool isCommitted(const Context& context, const fs::path& worktree) {
   return !hasUncommittedFiles(context, worktree) && branchInRebase(context, worktree).empty() &&
          !hasSubmodules(context, worktree);
@@ -118,51 +109,41 @@ bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& 
   return gone.has_value();
 }
 
-// Clears the notes of runs that a killed process has left, and manifests whose worktree somebody has deleted by hand.
+// Whether a run works there, or is about to: then its record doesn't name the worktree yet.
+bool isInUse(const RunRegistry& runs, const fs::path& worktree) {
+  auto name = worktree.filename().string();
+  return runs.any([&](const RunRecord& run) {
+    bool isItsOwn = run.worktreeDir == worktree || run.id == name || name.starts_with(threadPrefix(run.conversationID));
+    return isItsOwn && (run.running() || run.containerLeft);
+  });
+}
+
+// Clears the notes of runs that a killed process has left, and manifests that no run has any more.
 void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
   auto worktree = fs::path(file).replace_extension();
-  if (file.extension() == ".json" && !isThere(worktree) && !isKnown(runs, worktree)) forgetManifest(worktree);
+  auto isItsOwn = [&](const RunRecord& run) { return run.worktreeDir == worktree || run.id == worktree.filename(); };
+  if (file.extension() == ".json" && !isThere(worktree) && !runs.any(isItsOwn)) forgetManifest(worktree);
   if (file.extension() != referenceNote) return;
   auto run = runs.get(file.stem());
   if (!run || !run->is(&RunRecord::running)) keepLostReferences(context, file);
 }
 
-// A worktree without a manifest. One of a conversation may belong to questions, which have none.
-void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree) {
-  bool isThreads = worktree.filename().string().starts_with("thread-");
-  auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
-  if (!locked || isKnown(runs, worktree)) return;
-  std::error_code unreadable;
-  auto age = fs::file_time_type::clock::now() - fs::last_write_time(worktree, unreadable);
-  const RunRecord unknown{.worktreeDir = worktree};
-  if (!isThreads || (!unreadable && age > timeUnused)) {
-    (void)removeOldWorktree(bridge, context, unknown);
-  } else {
-    removePackages(bridge, context, unknown);
+// Forgets runs that ended more than two weeks ago, but for the last one in each worktree that is still there, and the
+// last turn of each conversation: it names the branch on which the next one makes the worktree again.
+void forgetOldRuns(const Context& context, RunRegistry& runs) {
+  std::vector<RunRecord> last;
+  for (const auto& record : runs.list()) {
+    bool isThread = isThreadTurn(record);
+    auto goesOn = [&](const RunRecord& later) {
+      return isThread ? isSameThread(later, record) : later.worktreeDir == record.worktreeDir;
+    };
+    bool isLast = !record.isAsk() && std::ranges::none_of(last, goesOn);
+    if (isLast) last.push_back(record);
+    auto run = isOld(record) ? runs.get(record.id) : nullptr;
+    if (!run || (isLast && (isThread || dirExists(record.worktreeDir)))) continue;
+    auto held = run->lifecycle.take(context);
+    if (held && run->is(isOld)) runs.remove(run->id);
   }
-}
-
-// With `goesOn`, the run is the last turn of its conversation: its record stays, as it names the branch on which the
-// next turn makes the worktree again.
-void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, AgentRun& run, bool goesOn) {
-  auto held = run.lifecycle.take(context);
-  const auto record = run.record();
-  auto locked = isThreadTurn(record) ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
-  if (!held || !locked || !isOld(record) || runs.isFolderBusy(record)) return;
-  const fs::path worktree = record.worktreeDir;
-  auto usesIt = [&](const auto& other) { return other.id != run.id && other.worktreeDir == worktree; };
-  bool isItsOwn = isOwnWorktree(*bridge.config(), worktree) && dirExists(worktree) && !runs.any(usesIt);
-  if (goesOn) {
-    bool isUnused = Time::now() - record.finishedAt > timeUnused;
-    if (isItsOwn && isUnused) (void)removeOldWorktree(bridge, context, record);
-    return;
-  }
-  if (isItsOwn) {
-    if (!removeOldWorktree(bridge, context, record)) return;
-    forgetManifest(worktree);
-  }
-  if (worksInCheckout(record)) forgetManifest(worktreesFolder(*bridge.config()) / run.id);
-  runs.remove(run.id);
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
@@ -189,43 +170,41 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
   if (record.running() || runs.isFolderBusy(record)) return fail(stillRunning, "stop the run before discarding it");
+  if (auto last = runs.lastIn(record.worktreeDir); last && last->id != run.id) return {};
   TRY(removeWorktree(bridge, context, record));
   if (isOwnWorktree(*bridge.config(), record.worktreeDir)) forgetManifest(record.worktreeDir);
   return {};
 }
 
-void removeUnusedPackages(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
-  auto held = run.lifecycle.take(context);
-  const auto record = run.record();
-  auto isRecent = [&](const RunRecord& turn) {
-    return isThreadTurn(turn) && turn.worktreeDir == record.worktreeDir &&
-           Time::now() - turn.finishedAt < timeOfPackages;
-  };
-  bool isInUse = record.running() || record.containerLeft || runs.isFolderBusy(record) || runs.any(isRecent);
-  if (held && !isInUse && isOwnWorktree(*bridge.config(), record.worktreeDir)) removePackages(bridge, context, record);
+void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree) {
+  if (!isOwnWorktree(*bridge.config(), worktree) || !dirExists(worktree)) return;
+  const bool isThreads = worktree.filename().string().starts_with("thread-");
+  auto run = runs.lastIn(worktree);
+  // Questions of a conversation leave no manifest, nor does a run that has just begun when the bridge is killed.
+  if (!run) run = std::make_shared<AgentRun>(RunRecord{.finishedAt = changeTime(worktree), .worktreeDir = worktree});
+  auto held = run->lifecycle.take(context);
+  const auto record = run->record();
+  const auto unused = Time::now() - record.finishedAt;
+  if (!held || (isThreads && unused < timeOfPackages)) return;
+  auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
+  if (!locked || isInUse(runs, worktree)) return;
+  bool isOver = isThreads ? unused > timeUnused : record.id.empty() || isOld(record);
+  if (!isOver || !removeOldWorktree(bridge, context, record)) removePackages(bridge, context, record);
 }
 
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {
-  std::vector<RunRecord> lastTurns;  // one of each conversation
-  std::set<std::string> seen;
-  for (const auto& record : runs.list()) {
-    auto newest = seen.insert(record.worktreeDir).second ? runs.get(record.id) : nullptr;
-    if (newest) removeUnusedPackages(bridge, context, runs, *newest);
-    auto isSame = [&](const RunRecord& turn) { return isSameThread(turn, record); };
-    bool goesOn = isThreadTurn(record) && !record.isAsk() && std::ranges::none_of(lastTurns, isSame);
-    if (goesOn) lastTurns.push_back(record);
-    auto run = isOld(record) ? runs.get(record.id) : nullptr;
-    if (run) clearOldRun(bridge, context, runs, *run, goesOn);
-  }
   std::error_code unreadable;
-  for (const auto& entry : fs::directory_iterator(worktreesFolder(*bridge.config()), unreadable)) {
+  const fs::directory_iterator folder(worktreesFolder(*bridge.config()), unreadable);
+  const std::vector<fs::path> paths(begin(folder), end(folder));
+  for (const auto& path : paths) {
     if (context.ended()) return;
-    const auto& path = entry.path();
     auto name = path.filename().string();
     if (name.starts_with(removed)) deleteFolder(context, path);
-    if (entry.is_regular_file(unreadable)) clearFile(context, runs, path);
-    bool isWorktree = (name.starts_with("run-") || name.starts_with("thread-")) && entry.is_directory(unreadable);
-    if (isWorktree) clearUnknown(bridge, context, runs, path);
+    if (name.starts_with("run-") || name.starts_with("thread-")) removeUnused(bridge, context, runs, path);
+  }
+  forgetOldRuns(context, runs);
+  for (const auto& path : paths) {
+    if (fileExists(path)) clearFile(context, runs, path);
   }
 }
 

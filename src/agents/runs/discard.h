@@ -9,16 +9,17 @@ namespace pelora::agents {
 
 inline constexpr ErrorKind stillRunning{"still running"};
 
-// Removes the run's worktree with all uncommitted changes. Fails for a turn of a conversation, and with `stillRunning`
-// while this or another run works there. The files are deleted in the background.
+// Removes the run's worktree with all uncommitted changes, unless a later run has gone on there. Fails for a turn of a
+// conversation, and with `stillRunning` while this or another run works there. The files are deleted in the background.
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run);
 
-// Packages take most of a worktree's space, and the next turn gets them again. So they are removed after the run; in a
-// conversation, after a day without a turn.
-void removeUnusedPackages(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run);
+// Removes what nobody needs any more in a worktree, counted from the last run there. Packages take most of its space,
+// and the next turn gets them again: they go at once, those of a conversation after a day. The worktree itself goes
+// after two weeks, that of a conversation after four, unless something there isn't committed.
+void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree);
 
-// Called after the start and once a day. Removes runs that ended more than two weeks ago, with their worktrees, unless
-// something there isn't committed. A conversation's last turn stays known; its worktree is removed after four weeks.
+// Called after the start and once a day: the same for all worktrees. Then forgets runs that ended more than two weeks
+// ago and have none, except for each conversation's last turn.
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs);
 
 // Answers `/code-agent/discard`.

@@ -82,14 +82,6 @@ std::string ghPRCreate(const Config& config, const Context& context, const RunRe
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
 
-// Whether a later turn works on another branch in the same worktree: then the changes there are that one's.
-bool isLeftToAnother(const Context& context, const RunRegistry& runs, const RunRecord& run) {
-  auto isLater = [&](const auto& other) {
-    return other.worktreeDir == run.worktreeDir && other.startedAt > run.startedAt;
-  };
-  return runs.any(isLater) && gitCurrentBranch(context, run.worktreeDir).value_or("") != run.branch;
-}
-
 // Commits the rest of the run's work: a discard after the push would delete it.
 Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
   auto record = run.record();
@@ -97,9 +89,12 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
   if (!dirExists(folder) || !dirExists(record.workspace)) return {};  // promote() tells of a project that has moved
   if (!branchInRebase(context, folder).empty()) return fail("a rebase is under way in {}", folder.string());
   if (isOwnWorktree(*bridge.config(), folder)) {
-    if (isLeftToAnother(context, runs, record)) return {};
+    auto last = runs.lastIn(folder);
+    bool isLast = !last || last->id == run.id;
+    // What a later run has left on another branch is that one's.
+    if (!isLast && gitCurrentBranch(context, folder).value_or("") != record.branch) return {};
     TRY(collectChanges(bridge, context.within(collectingTime), run, [](std::string_view) {}));
-    return persistRunManifest(*bridge.config(), run.record());
+    return isLast ? persistRunManifest(*bridge.config(), run.record()) : Result<>();
   }
   // In the checkout, changes may be the user's own, unless the run has failed to commit its work.
   if (record.state != "error" || TRY(uncommittedChanges(context, folder, true)).empty()) return {};

@@ -86,6 +86,12 @@ bool RunRegistry::isFolderBusy(const RunRecord& run) const {
   return std::any_of(others.begin(), others.end(), [](const auto& other) { return other->is(&RunRecord::running); });
 }
 
+std::shared_ptr<AgentRun> RunRegistry::lastIn(const fs::path& worktree) const {
+  auto runs = list();
+  auto last = std::ranges::find(runs, worktree.native(), &RunRecord::worktreeDir);
+  return last == runs.end() ? nullptr : get(last->id);
+}
+
 void RunRegistry::remove(const std::string& id) {
   std::lock_guard lock(mutex_);
   runs_.erase(id);

@@ -112,7 +112,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
       leftWork_.awaitEarlierRuns(working, *run, *generation);
       return work(working, generation);
     });
-    removeUnusedPackages(bridge_, own, registry_, *run);
+    removeUnused(bridge_, own, registry_, run->record().worktreeDir);
   });
   if (started) return {};
   takeBack();

@@ -142,7 +142,7 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
   user.write(worktree / "data/node_modules/lib/index", "installed");
   user.write(worktree / ".venv/.gitignore", "*\n");
   auto clear = [&] {
-    removeUnusedPackages(*user.bridge, user.patience, runs, *run);
+    removeUnused(*user.bridge, user.patience, runs, worktree);
     return !fs::exists(worktree / "data/node_modules") && !fs::exists(worktree / ".venv");
   };
   EXPECT_FALSE(clear());

@@ -243,6 +243,15 @@ TEST_F(RunsTest, GoOnInTheWorktreeThatHasTheirBranch) {
   EXPECT_EQ(look(second).value("error", ""), "");
   EXPECT_EQ(git({"show", "work:code"}), "first\nmore\nmore");
   EXPECT_EQ(look(second)["worktreeDir"], look(first)["worktreeDir"]);
+
+  for (const auto* path : {"promote", "discard"}) {
+    call("POST", fmt::format("/code-agent/{}", path), fmt::format(R"({{"RunID":"{}"}})", first));
+  }
+  EXPECT_THAT(std::string(ask("GET", "/code-agent/patch?runId=" + second)["patch"]), HasSubstr("+more\n+more"));
+  RunRegistry next;
+  restoreCodeAgentRuns(*bridge->config(), next);
+  EXPECT_TRUE(next.get(second));
+  EXPECT_FALSE(next.get(first));
 }
 
 TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
