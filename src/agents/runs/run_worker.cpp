@@ -32,9 +32,9 @@ RunEnding RunWorker::work() {
   // could mislead git by links: its work is collected by the next process.
   const auto after = run_->record();
   if (turnBegun_ && !isAsk() && !after.containerLeft) {
-    auto noted = after;
-    if (worked) noted.state = "done";
-    orLog(run_->id, persistRunManifest(*bridge_.config(), noted));  // the bridge may be killed before all is committed
+    auto done = after;
+    done.state = "done";  // the bridge may be killed before all is committed
+    if (worked) orLog(run_->id, persistRunManifest(*bridge_.config(), done));
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
   } else if (!isAsk()) {
     keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));

@@ -30,7 +30,7 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
 
 // Git allows a branch in one worktree only. An earlier turn may have left it in another one: the user has moved the
 // project, opened it by another path, or switched to the checkout. A worktree with uncommitted changes keeps the
-// branch, and git's error names it.
+// branch, and the error names it.
 void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
   const auto worktree = folderOfBranch(context, run);
   bool isThreads =

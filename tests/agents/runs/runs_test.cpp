@@ -605,7 +605,7 @@ TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
   auto run = start(thread);
   awaitWorking(run);
   auto killed = runs.registry().get(run)->record();
-  std::tie(killed.id, killed.state, killed.task) = std::tuple("run-0", "stopped", "Earlier");
+  std::tie(killed.id, killed.state, killed.task, killed.isLeft) = std::tuple("run-0", "stopped", "Earlier", true);
   runs.registry().put(std::make_shared<AgentRun>(killed));
   runs.room().loops.front().work(patience);
   write("go", "");
