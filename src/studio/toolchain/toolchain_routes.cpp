@@ -133,14 +133,16 @@ std::optional<Entry> findWanted(const Request& request, ResponseWriter& reply, c
 template <class Entry>
 http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entry> VideoToolsManifest::*entries,
                          auto install) {
-  auto locks = std::make_shared<KeyedLocks<std::string>>();
+  auto watched = std::make_shared<KeyedLocks<std::string>>(), running = std::make_shared<KeyedLocks<std::string>>();
   return [=, &bridge](Request& request, ResponseWriter& reply) {
     auto config = bridge.config();
     auto entry = findWanted(request, reply, *config, kind, entries);
     if (!entry) return;
-    // An install whose page has left takes a moment to end.
-    auto held = locks->take(request.context.within(3s), entry->key);
+    // Refused while a page watches another install of it. One whose page has left is about to end, and is waited for.
+    auto watching = watched->take(request.context.within(0s), entry->key);
+    auto held = watching ? running->take(request.context, entry->key) : fail(watching.error());
     if (!held) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
+    auto onLeaving = request.context.onCancel([&] { watching->held.reset(); });
     if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
 
     http::startEventStream(reply);
