@@ -203,8 +203,7 @@ Answer updateSkill(VideoSession& session, const Context& context, const Updating
 }  // namespace
 
 Tool savePreferenceTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_save_preference",
+  return {.name = "video_save_preference",
           .description =
               "Save one of this user's lasting video editing preferences (pacing, caption style, music taste, "
               "transitions, framing) as a rule applied to future videos. Only call this after the user has explicitly "
@@ -216,8 +215,7 @@ Tool savePreferenceTool(VideoSession& session) {
 }
 
 Tool updateSkillTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_update_skill",
+  return {.name = "video_update_skill",
           .description =
               "Replace the body of one of the team's shared video skills. Requires the skill-edit permission. Always "
               "show the user the exact proposed edit as a diff in chat and get their approval before calling this.",
@@ -229,8 +227,7 @@ Tool updateSkillTool(VideoSession& session) {
 }
 
 Tool saveBrandTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_save_brand",
+  return {.name = "video_save_brand",
           .description =
               "Save a new version of the channel brand: the six colour tokens, the two fonts, how captions should "
               "sound, the default hook and the mishear list. This changes what every future video inherits, so show "
@@ -263,8 +260,7 @@ Tool saveBrandTool(VideoSession& session) {
 }
 
 Tool saveStyleTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_save_style",
+  return {.name = "video_save_style",
           .description =
               "Save this project's style: the prose creative direction plus the machine-readable knobs, stored "
               "together as one version. The prose must be complete enough that a new video could be cut in the style "

@@ -240,8 +240,7 @@ Result<json::Raw> findMusic(VideoSession& session, const Context& context, const
 }  // namespace
 
 Tool findMusicTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_find_music",
+  return {.name = "video_find_music",
           .description =
               "Find playable, royalty-free music for this video. Searches a keyless Creative-Commons library (no API "
               "key needed) and folds in the project's own audio, downloads the candidates into the workspace, and the "

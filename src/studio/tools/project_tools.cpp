@@ -134,8 +134,7 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
 }  // namespace
 
 Tool searchDocumentsTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_search_documents",
+  return {.name = "video_search_documents",
           .description =
               "Search Pelora documents (for example to find an existing script or reference notes for this video "
               "project). Returns document IDs, titles and snippets.",
@@ -148,8 +147,7 @@ Tool searchDocumentsTool(VideoSession& session) {
 }
 
 Tool linkScriptTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_link_script",
+  return {.name = "video_link_script",
           .description =
               "Link an existing Pelora document as this video project's script. Pass documentId 0 to unlink the "
               "current script.",
@@ -160,8 +158,7 @@ Tool linkScriptTool(VideoSession& session) {
 }
 
 Tool draftScriptTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_draft_script",
+  return {.name = "video_draft_script",
           .description =
               "Create a new private Pelora document with the given title and link it as this video project's script.",
           .inputSchema = {R"({"type":"object","properties":{
@@ -171,8 +168,7 @@ Tool draftScriptTool(VideoSession& session) {
 }
 
 Tool importFilesTool(VideoSession& session) {
-  return {.group = ToolGroup::video,
-          .name = "video_import_files",
+  return {.name = "video_import_files",
           .description =
               "Copy local files into this video project's workspace. Use dest media for footage and audio, dest "
               "research for reference material. Existing files are never overwritten; name collisions get a numbered "
