@@ -106,7 +106,7 @@ struct ImportingFiles {
 Result<std::string> importFile(const Context& context, const std::string& source, const fs::path& workspace,
                                std::string_view section) {
   if (!source.empty() && !source.starts_with('/')) return fail("source path must be absolute");
-  return copyVideoImportFile(context, source, workspace, section, TRY(videoImportDestName(source)));
+  return copyVideoImportFile(context, source, workspace, section);
 }
 
 Answer importFiles(VideoSession& session, const Context& context, const ImportingFiles& arguments) {

@@ -221,8 +221,9 @@ Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& 
   return fail("no free media file name for {}", text::quote(name));
 }
 
-Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& workspace,
-                                        std::string_view folder, const std::string& name) {
+Result<std::string> copyVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace,
+                                        std::string_view folder) {
+  auto name = TRY(videoImportDestName(source));
   std::error_code error;
   auto status = fs::status(source, error);
   if (!fs::exists(status)) return fail("open source: {}", Error::ofSystem(error ? error.value() : ENOENT).text());

@@ -84,7 +84,9 @@ std::vector<VideoImportResult> linkVideoImportSources(const Context& context, co
 using FillFile = std::function<Result<>(Draft& draft)>;
 Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& workspace, std::string_view folder,
                                         const std::string& name, const FillFile& fill);
-Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& workspace,
-                                        std::string_view folder, const std::string& name);
+
+// The same with a copy of a file that lies elsewhere, under its own name.
+Result<std::string> copyVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace,
+                                        std::string_view folder);
 
 }  // namespace pelora::studio

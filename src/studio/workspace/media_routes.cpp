@@ -84,8 +84,7 @@ std::vector<VideoImportResult> copyAll(const Context& context, const std::vector
                                        const fs::path& workspace) {
   std::vector<VideoImportResult> results;
   for (const auto& source : sources) {
-    auto name = videoImportDestName(source);
-    if (name) name = copyVideoImportFile(context, source, workspace, "media", *name);
+    auto name = copyVideoImportFile(context, source, workspace, "media");
     results.push_back(name ? VideoImportResult{.source = source, .dest = *name}
                            : VideoImportResult{.source = source, .error = name.error().text()});
   }
