@@ -83,48 +83,55 @@ class ToolsAtWork {
 }  // namespace
 
 void VideoTurn::run() {
-  const auto& [workspace, projectID, conversationID, cli, model, effort, input, session] = order_;
   auto& bridge = ground_.bridge;
+  const auto& account = order_.session.account;
   auto start = Clock::now();
-  const auto id = std::to_string(conversationID);
-  auto about = fmt::format("conversation={} project={} cli={}", text::quote(id), projectID, text::quote(cli));
-  bridge.diagf("video_chat_start {} model={}", about, text::quote(model));
+  const auto id = std::to_string(order_.conversationID);
+  auto about =
+      fmt::format("conversation={} project={} cli={}", text::quote(id), order_.projectID, text::quote(order_.cli));
+  bridge.diagf("video_chat_start {} model={}", about, text::quote(order_.model));
 
-  chat::AnswerUnderway answer(ground_.answers, {session.account, id, "video:" + cli}, *generation_);
+  chat::AnswerUnderway answer(ground_.answers, {account, id, "video:" + order_.cli}, *generation_);
   std::optional<agents::TurnWatch> watch(
-      std::in_place, context_, *generation_, cli, [&] { return ground_.broker.isAsking(id); }, ground_.times);
-  auto worked = [&]() -> Result<> {
-    removeUnfinishedImports(workspace);
-    auto manifest = readVideoProjectManifest(workspace);
-    refreshKnowledge();
-    auto asked = askAgent(*watch);
-    removeUnfinishedImports(workspace);  // its tools have ended with it
-    agents::removeLeftTurnFolders(*bridge.config());
-    if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
-    return asked;
-  };
-  auto held = ground_.conversations.take(context_, {session.account, conversationID});
-  auto done = held ? worked() : fail(held.error());
+      std::in_place, context_, *generation_, order_.cli, [&] { return ground_.broker.isAsking(id); }, ground_.times);
+  auto held = ground_.conversations.take(context_, {account, order_.conversationID});
+  auto done = held ? work(*watch) : fail(held.error());
   bool stalled = watch->stalled();
   watch.reset();  // it must not add to a finished answer
+  bool hasFailed = showFailure(done, stalled);
+  answer.end(Context(), done ? std::nullopt : std::optional(done.error()));
 
-  auto said = generation_->contentString();
-  auto error = done ? std::nullopt : std::optional(done.error());
-  auto reason = error ? error->text() : "";
-  std::string_view message = agents::chatRunOutcome(context_, stalled, said);
-  bool hasFailed = error && !context_.ended();
-  if (hasFailed) message = text::isBlank(said) ? agents::noResponse : agents::brokenOff;
-  if (hasFailed && error->is(agents::notBegun)) message = reason;  // trying again doesn't help
-  if (!message.empty()) {
-    if (error) bridge.logf("[video] chat turn ended with no usable output: {}", reason);
-    generation_->record(agents::chatErrorFrameDetailed(message, "runtime", "", reason));
-  }
-  answer.end(Context(), error);
-
-  auto result = agents::chatRunResult(context_, stalled, hasFailed || !message.empty());
+  auto result = agents::chatRunResult(context_, stalled, hasFailed);
   auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-  bridge.diagf("video_chat_finish {} result={} output_bytes={} elapsed_ms={}", about, text::quote(result), said.size(),
-               elapsed);
+  bridge.diagf("video_chat_finish {} result={} output_bytes={} elapsed_ms={}", about, text::quote(result),
+               generation_->contentString().size(), elapsed);
+}
+
+// Brings the workspace in order before the agent and after it.
+Result<> VideoTurn::work(agents::TurnWatch& watch) const {
+  const auto& workspace = order_.workspace;
+  removeUnfinishedImports(workspace);
+  auto manifest = readVideoProjectManifest(workspace);
+  refreshKnowledge();
+  auto asked = askAgent(watch);
+  removeUnfinishedImports(workspace);  // its tools have ended with it
+  agents::removeLeftTurnFolders(*ground_.bridge.config());
+  if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
+  return asked;
+}
+
+// Tells the user why there is no answer, or only a part of one. False when there is nothing to tell.
+bool VideoTurn::showFailure(const Result<>& done, bool stalled) const {
+  auto reason = done ? "" : done.error().text();
+  auto message = agents::chatRunOutcome(context_, stalled, generation_->contentString());
+  if (!done && !context_.ended()) {
+    if (message.empty()) message = agents::brokenOff;
+    if (done.error().is(agents::notBegun)) message = reason;  // trying again doesn't help
+  }
+  if (message.empty()) return false;
+  if (!done) ground_.bridge.logf("[video] chat turn ended with no usable output: {}", reason);
+  generation_->record(agents::chatErrorFrameDetailed(message, "runtime", "", reason));
+  return true;
 }
 
 // What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.

@@ -45,6 +45,8 @@ class VideoTurn {
   void run();  // returns when all is done
 
  private:
+  Result<> work(agents::TurnWatch& watch) const;
+  bool showFailure(const Result<>& done, bool stalled) const;
   void refreshKnowledge() const;
   Result<> askAgent(agents::TurnWatch& watch) const;
   Result<runtime::Admission> admit(const runtime::ProviderInstance& instance) const;
