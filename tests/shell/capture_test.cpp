@@ -102,6 +102,7 @@ TEST(CaptureSession, EndsWhenAMicrophoneGivesNoMoreSound) {
   CaptureStartArgs args{.port = transcription.server.port(), .channels = {"mic"}};
   auto session = CaptureSession::start(fakes::patience(), audio, args, {0}, tell, 1ms);
   ASSERT_TRUE(session) << session.error().text();
+  EXPECT_EQ(told.pop(fakes::patience()), "recording");
   EXPECT_EQ(told.pop(fakes::patience()), "the microphone gives no more sound");
   transcription.next();
   EXPECT_EQ(transcription.next(), "end");

@@ -35,7 +35,6 @@ Result<> CaptureSupervisor::start(const Context& context, const CaptureStartArgs
   session_.reset();
   auto onStatus = [this](const CaptureStatus& status) { emitCaptureState(status); };
   session_ = TRY(CaptureSession::start(context, audio_, args, sources, onStatus));
-  session_->announce();
   return {};
 }
 

@@ -98,7 +98,6 @@ struct CaptureSession::Shared {
   const std::shared_ptr<CaptureUpload> upload;
   Queue<Result<>> started{1};
 
-  std::mutex mutex;  // orders "recording" before "error"
   Context stopping;
 
   void run();
@@ -109,6 +108,7 @@ struct CaptureSession::Shared {
 
 void CaptureSession::Shared::run() {
   auto recording = openMicrophone(audio, args.microphone);
+  if (recording && !stopping.ended()) onStatus({.state = "recording", .error = {}, .channels = args.channels});
   started.offer(recording ? Result<>() : pelora::fail(recording.error()));
   if (!recording) return;
   if (auto recorded = record(*recording); !recorded) fail(recorded.error());
@@ -141,11 +141,8 @@ Result<> CaptureSession::Shared::send(const std::vector<std::int16_t>& frame) {
 }
 
 void CaptureSession::Shared::fail(const Error& error) {
-  {
-    std::lock_guard lock(mutex);
-    if (stopping.ended()) return;
-    stopping.cancel();
-  }
+  if (stopping.ended()) return;
+  stopping.cancel();
   upload->finish();
   onStatus({.state = "error", .error = error.text(), .channels = args.channels});
 }
@@ -170,10 +167,7 @@ Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& con
 }
 
 CaptureSession::~CaptureSession() {
-  {
-    std::lock_guard lock(shared_->mutex);
-    shared_->stopping.cancel();
-  }
+  shared_->stopping.cancel();
   bool ended = thread_->finish(Context().within(5s));
   if (!ended) (void)thread_.release();
   shared_->upload->finish();
@@ -181,11 +175,5 @@ CaptureSession::~CaptureSession() {
 }
 
 bool CaptureSession::isLive() const { return !shared_->stopping.ended(); }
-
-void CaptureSession::announce() {
-  std::lock_guard lock(shared_->mutex);
-  if (!shared_->stopping.ended())
-    shared_->onStatus({.state = "recording", .error = {}, .channels = shared_->args.channels});
-}
 
 }  // namespace pelora::shell

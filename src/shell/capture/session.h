@@ -38,7 +38,7 @@ struct CaptureStatus {
 // One recording of a microphone, sent as it goes on.
 class CaptureSession {
  public:
-  // Tells of a change, on any thread.
+  // Tells that it records, and that it has failed, on the session's own thread.
   using OnStatus = std::function<void(const CaptureStatus& status)>;
 
   // Returns when the microphone plays, or why it doesn't. One that gives no sound for `longestGap` has failed: in a
@@ -53,9 +53,6 @@ class CaptureSession {
 
   // False once the microphone has failed.
   bool isLive() const;
-
-  // Tells that it records, unless it has failed meanwhile.
-  void announce();
 
  private:
   struct Shared;
