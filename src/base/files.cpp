@@ -203,6 +203,10 @@ Result<> writeAll(int descriptor, std::string_view content) {
   return {};
 }
 
+void writeToDisk(const fs::path& folder) {
+  if (auto opened = open(folder, O_RDONLY | O_DIRECTORY)) ::syncfs(opened->number());
+}
+
 Result<> moveIntoPlace(const Descriptor& written, const fs::path& from, const fs::path& to) {
   return moveIntoPlaceBy(written, from, to, moveOver);
 }

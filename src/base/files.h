@@ -76,6 +76,9 @@ Result<> makeFolders(const fs::path& folder, mode_t mode = 0700);
 
 Result<> writeAll(int descriptor, std::string_view content);
 
+// Waits until all that has been written below `folder` is on the disk: before a name or a marker tells that it's whole.
+void writeToDisk(const fs::path& folder);
+
 // Gives a file that has been written as a whole its name, in the place of another one or not. Whoever finds it
 // there, also after a crash, finds all of it.
 Result<> moveIntoPlace(const Descriptor& written, const fs::path& from, const fs::path& to);
@@ -142,6 +145,7 @@ class TemporaryFolder {
   ~TemporaryFolder();
 
   const fs::path& path() const { return path_; }
+  void keep() { descriptor_.close(); }  // it isn't removed then
 
  private:
   TemporaryFolder() = default;

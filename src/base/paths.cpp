@@ -26,6 +26,11 @@ bool isWithin(const fs::path& path, const fs::path& folder) {
   return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
 }
 
+bool staysInside(const fs::path& name) {
+  bool isName = !name.empty() && name.is_relative() && name.native().find('\0') == name.native().npos;
+  return isName && *name.lexically_normal().begin() != "..";
+}
+
 std::string withHome(std::string_view path) {
   bool isHome = path == "~" || path.starts_with("~/");
   return isHome ? product::homeFolder().string().append(path.substr(1)) : std::string(path);

@@ -17,6 +17,10 @@ bool isThere(const std::filesystem::path& path);
 // Whether the path is the folder or lies in it, by their names: for clean ones that no links bend.
 bool isWithin(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+// Whether a name from elsewhere, as of an entry in an archive, stays below the folder that it is told from, by its text
+// alone.
+bool staysInside(const std::filesystem::path& name);
+
 // "~/" at its beginning is the user's home folder; all else stays.
 std::string withHome(std::string_view path);
 

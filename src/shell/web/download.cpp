@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "base/crypto.h"
+#include "base/paths.h"
 #include "base/secrets.h"
 #include "base/zip_archive.h"
 #include "http/client.h"
@@ -62,15 +63,6 @@ Result<std::string> fetchArchive(const Context& context, const ShellSettings& se
   return bytes;
 }
 
-// The path that an entry's name means below the folder it is unpacked into; none when it leads out.
-std::optional<fs::path> enclosedName(std::string_view name) {
-  fs::path path(name);
-  if (path.is_absolute() || name.find('\0') != name.npos) return {};
-  path = path.lexically_normal();
-  if (path.begin() != path.end() && *path.begin() == "..") return {};
-  return path;
-}
-
 Result<> checkSize(const ZipArchive& archive) {
   std::uint64_t left = mostBytes;
   if (archive.entries().size() > mostFiles) return fail("more than {} entries", mostFiles);
@@ -91,12 +83,6 @@ Result<> writeEntry(ZipArchive::Content content, const fs::path& file) {
   return {};
 }
 
-// Everything below `folder` reaches the disk before a marker may name it.
-void syncDisk(const fs::path& folder) {
-  Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (descriptor) ::syncfs(descriptor.number());
-}
-
 // Makes `folder` a complete release, or removes it again.
 Result<> unpack(std::string_view archive, const BundleManifest& manifest, const fs::path& folder) {
   removeFolder(folder);
@@ -115,7 +101,7 @@ Result<> unpack(std::string_view archive, const BundleManifest& manifest, const 
 Result<> activate(const fs::path& cache, const fs::path& staging, const std::string& version) {
   auto folder = cache / version, old = fs::path(staging) += ".old";
   removeFolder(old);
-  syncDisk(staging);
+  files::writeToDisk(staging);
   std::error_code error, missing;
   fs::rename(folder, old, missing);  // pages may be using it: it is away for an instant only
   fs::rename(staging, folder, error);
@@ -147,13 +133,13 @@ Result<> extractBundleZip(std::string_view bytes, const fs::path& folder) {
   for (std::size_t i = 0; i < archive.entries().size(); ++i) {
     auto content = TRY_IN(fmt::format("zip entry {}", i), archive.content(i));
     const auto& name = archive.entries()[i].name;
-    auto path = enclosedName(name);
-    if (!path) continue;
+    if (!staysInside(name)) continue;
+    auto place = folder / fs::path(name).lexically_normal();
     if (name.ends_with('/') || name.ends_with('\\')) {
-      TRY_IN("mkdir", files::makeFolders(folder / *path));
+      TRY_IN("mkdir", files::makeFolders(place));
     } else {
-      TRY_IN("mkdir parent", files::makeFolders((folder / *path).parent_path()));
-      TRY(writeEntry(std::move(content), folder / *path));
+      TRY_IN("mkdir parent", files::makeFolders(place.parent_path()));
+      TRY(writeEntry(std::move(content), place));
     }
   }
   return {};

@@ -68,7 +68,7 @@ Result<std::vector<VideoToolTarget>> targetsOf(const VideoToolsPlatform& platfor
   for (const auto& [from, to] : paths) {
     auto place = fs::path(to).lexically_normal();
     bool isFile = place.has_filename() && place != ".";
-    if (!isLocal(to) || !isFile) return fail("install: path {} escapes the tool directory", text::quote(to));
+    if (!staysInside(to) || !isFile) return fail("install: path {} escapes the tool directory", text::quote(to));
     auto isSame = [&](const VideoToolTarget& other) { return other.place == folder / place; };
     if (std::any_of(targets.begin(), targets.end(), isSame)) {
       return fail("install: path {} is named twice", text::quote(to));

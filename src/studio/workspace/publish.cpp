@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/paths.h"
 #include "base/text.h"
 #include "bridge/cloud.h"
 #include "http/client.h"
@@ -32,10 +33,9 @@ Result<Render> openRender(const fs::path& workspace, const fs::path& file) {
   if (::fstat(descriptor.number(), &render.status) != 0 || !S_ISREG(render.status.st_mode)) {
     return fail("render is not a regular file");
   }
-  std::error_code error;
-  auto opened = fs::read_symlink(fmt::format("/proc/self/fd/{}", descriptor.number()), error);
-  auto renders = fs::canonical(workspace, error) / "renders" / "";
-  if (error || !opened.native().starts_with(renders.native())) {
+  std::error_code gone;
+  auto opened = fs::read_symlink(fmt::format("/proc/self/fd/{}", descriptor.number()), gone);
+  if (!isWithin(opened, fs::canonical(workspace, gone) / "renders")) {
     return fail("only files under renders/ can be published");
   }
   if (render.status.st_size == 0) return fail("render is empty");

@@ -63,7 +63,7 @@ Failure escapes(std::string_view relative = {}) {
 
 // Makes the folders that are missing. Step by step, as an agent may put a link into the way at any moment.
 Result<Descriptor> openBeneath(const fs::path& workspace, std::string_view folder, std::string_view relative) {
-  if (!isLocal(relative)) return escapes(relative);
+  if (!staysInside(relative)) return escapes(relative);
   constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
   Descriptor at(::open(workspace.c_str(), flags));
   if (!at) return fail(Error::ofSystem(errno).in(workspace.string()));
@@ -209,17 +209,11 @@ Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint
   return Ensured{folder, true};
 }
 
-bool isLocal(std::string_view relative) {
-  fs::path path(relative);
-  return !relative.empty() && relative.find('\0') == relative.npos && path.is_relative() &&
-         *path.lexically_normal().begin() != "..";
-}
-
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative) {
-  if (!isLocal(relative)) return escapes();
+  if (!staysInside(relative)) return escapes();
   auto root = TRY(realPath(workspace));
   auto file = TRY(realPath(root / relative));
-  if (!isLocal(file.lexically_relative(root).string())) return escapes();
+  if (!isWithin(file, root)) return escapes();
   return file;
 }
 

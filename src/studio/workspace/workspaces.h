@@ -89,9 +89,6 @@ Result<> makeVideoWorkspaceRoot();
 // What a project's folder is called when it is made: "my-launch-video-42".
 std::string videoProjectSlug(std::string_view name, std::uint64_t projectID);
 
-// Whether a path stays below the folder that it is told from, as far as its text tells.
-bool isLocal(std::string_view relative);
-
 // The file to which a path within the workspace leads. Fails with errors::notFound when there is none, and with
 // errors::denied when it lies elsewhere, also behind a link.
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative);
