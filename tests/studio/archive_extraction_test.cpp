@@ -17,16 +17,14 @@ using fakes::zipOf;
 
 class ArchiveExtraction : public testing::Test {
  protected:
-  // Empty when all went well. Every target gets its file, or none does.
+  // Empty when all went well.
   std::string extract(std::string_view kind, std::string_view download, const std::vector<std::string>& wanted) {
     fs::remove_all(tool);
     need(files::replace(folder.path() / "download", download));
     std::vector<VideoToolTarget> targets;
-    for (const auto& from : wanted) targets.push_back({from, tool / "in" / std::to_string(targets.size())});
-    auto files = videoToolExtractor(kind)(patience, folder.path() / "download", targets);
-    if (!files) return files.error().text();
-    for (auto& file : *files) need(file.replace());
-    return "";
+    for (const auto& from : wanted) targets.push_back({from, fs::path("in") / std::to_string(targets.size())});
+    auto extracted = videoToolExtractor(kind)(patience, folder.path() / "download", targets, tool);
+    return extracted ? "" : extracted.error().text();
   }
   std::string read(int target) { return need(files::read(tool / "in" / std::to_string(target))); }
   std::ptrdiff_t left() const {
@@ -63,7 +61,7 @@ TEST_F(ArchiveExtraction, TakesOnlyWhatIsWanted) {
   }
 }
 
-TEST_F(ArchiveExtraction, LeavesNothingWhenOneFails) {
+TEST_F(ArchiveExtraction, TellsWhatIsMissingOrBroken) {
   std::string noise(1 << 20, '\0');
   for (std::size_t i = 0, state = 1; i < noise.size(); ++i) noise[i] = char((state = state * 48271 % 2147483647) >> 8);
   auto cut = [](std::string archive) { return archive.substr(0, archive.size() / 2); };
@@ -85,7 +83,6 @@ TEST_F(ArchiveExtraction, LeavesNothingWhenOneFails) {
   for (const auto& each : cases) {
     auto error = extract(each.kind, each.download, {"a", "b"});
     EXPECT_TRUE(error.starts_with(each.error)) << each.error << " expected, not " << error;
-    EXPECT_EQ(left(), 0) << each.error;
   }
   EXPECT_EQ(extract("tar.gz", tar, {"a", "./a"}), "archive is missing a");
 }

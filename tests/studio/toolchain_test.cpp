@@ -88,6 +88,7 @@ TEST_F(Toolchain, ReplacesAToolOnlyByOneThatRuns) {
   publishFFmpeg("2", "#!/bin/sh\nexit 3\n");
   EXPECT_THAT(install("tools", "ffmpeg"), HasSubstr("\"installed FFmpeg.exe does not run: exit status 3\""));
   EXPECT_EQ(installed(), tool("1 beta"));
+  EXPECT_THAT(filesOf("ffmpeg"), testing::UnorderedElementsAre("ffprobe", "FFmpeg.exe", ".pelora-version"));
   publishFFmpeg("2", "");
   manifest.replace(manifest.find("a/ffmpeg"), 8, "b/ffmpeg");
   EXPECT_THAT(install("tools", "ffmpeg"), HasSubstr("\"archive is missing b/ffmpeg\""));
@@ -101,11 +102,11 @@ TEST_F(Toolchain, ReplacesAToolOnlyByOneThatRuns) {
   EXPECT_EQ(installed(), tool("3"));
   EXPECT_THAT(filesOf("ffmpeg"), testing::UnorderedElementsAre("ffprobe", "FFmpeg.exe", ".pelora-version"));
 
-  // An install was killed before its tool had proven itself.
-  need(files::replace(tools / "ffmpeg/ffprobe.old", "proven"));
-  publishFFmpeg("4", "#!/bin/sh\nexit 3\n");
-  EXPECT_THAT(install("tools", "ffmpeg"), HasSubstr("does not run"));
-  EXPECT_EQ(installed(), "proven");
+  // Others go on with the old one while the new one is tried.
+  publishFFmpeg("4", fmt::format("#!/bin/sh\ncp '{0}/ffprobe' '{0}/used'\n", (tools / "ffmpeg").string()));
+  EXPECT_EQ(install("tools", "ffmpeg"), done);
+  EXPECT_EQ(need(files::read(tools / "ffmpeg/used")), tool("3"));
+  EXPECT_EQ(installed(), tool("4"));
 }
 
 TEST_F(Toolchain, GoesOnWithADownloadThatWasCut) {

@@ -4,7 +4,6 @@
 #include <archive_entry.h>
 
 #include <map>
-#include <optional>
 
 #include "base/text.h"
 #include "base/zip_archive.h"
@@ -14,46 +13,43 @@ namespace pelora::studio {
 namespace {
 
 using Targets = std::vector<VideoToolTarget>;
-using Drafts = std::vector<Draft>;
 
 Failure isMissing(const VideoToolTarget& target) { return fail("archive is missing {}", target.from); }
 
 // "bin/ffmpeg" for "./bin\ffmpeg"
 std::string cleanName(std::string_view name) { return fs::path(text::withSlashes(name)).lexically_normal().string(); }
 
-Result<Draft> draftFor(const VideoToolTarget& target) {
-  auto folder = target.place.parent_path();
-  TRY(files::makeFolders(folder, 0755));
-  files::removeLeftovers(folder, Draft::prefix);  // an install may have been killed
-  return Draft::of(target.place, 0755, files::Links::replace);
+Result<Draft> draftOf(const fs::path& place) {
+  TRY(files::makeFolders(place.parent_path(), 0755));
+  return Draft::of(place, 0755);
 }
 
 // `read` gives the number of bytes that it has put into the buffer; 0 at the end.
-Result<Draft> stage(const Context& context, const VideoToolTarget& target, auto read) {
-  auto draft = TRY(draftFor(target));
+Result<> write(const Context& context, const fs::path& place, auto read) {
+  auto draft = TRY(draftOf(place));
   std::string buffer(256 << 10, '\0');
   while (!context.ended()) {
     std::size_t size = TRY(read(buffer.data(), buffer.size()));
-    if (size == 0) return draft;
+    if (size == 0) return draft.replace();
     TRY(draft.write(std::string_view(buffer).substr(0, size)));
   }
   return fail(context.cause());
 }
 
-Result<Drafts> extractVideoToolArchive(const Context& context, const fs::path& download, const Targets& targets) {
+Result<> extractVideoToolArchive(const Context& context, const fs::path& download, const Targets& targets,
+                                 const fs::path& folder) {
   auto archive = TRY_IN("open archive", ZipArchive::open(download));
   std::map<std::string, std::size_t> entries;  // of several with one name, the last counts
   for (std::size_t i = 0; i < archive.entries().size(); ++i) entries[cleanName(archive.entries()[i].name)] = i;
 
-  Drafts files;
   for (const auto& target : targets) {
     auto entry = entries.find(cleanName(target.from));
     if (entry == entries.end()) return isMissing(target);
     auto content = TRY_IN("extract " + target.from, archive.content(entry->second));
     auto read = [&](char* buffer, std::size_t size) { return content.read(buffer, size); };
-    files.push_back(TRY_IN("extract " + target.from, stage(context, target, read)));
+    TRY_IN("extract " + target.from, write(context, folder / target.place, read));
   }
-  return files;
+  return {};
 }
 
 using Tar = std::unique_ptr<archive, int (*)(archive*)>;
@@ -86,11 +82,13 @@ Result<archive_entry*> nextFile(const Tar& tar) {
   }
 }
 
-Result<Drafts> extractVideoToolTar(const Context& context, const Tar& tar, const Targets& targets) {
-  std::map<std::string, std::size_t> wanted;
-  for (std::size_t i = 0; i < targets.size(); ++i) wanted[cleanName(targets[i].from)] = i;
-
-  std::vector<std::optional<Draft>> found(targets.size());
+Result<> extractVideoToolTar(const Context& context, const Tar& tar, const Targets& targets, const fs::path& folder) {
+  std::map<std::string, const VideoToolTarget*> missing;
+  for (const auto& target : targets) {
+    auto& place = missing[cleanName(target.from)];
+    if (place) return isMissing(*place);  // a tar is read once, so none of its files has two places
+    place = &target;
+  }
   auto read = [&](char* buffer, std::size_t size) -> Result<std::size_t> {
     auto count = ::archive_read_data(tar.get(), buffer, size);
     if (count < 0) return failure(tar);
@@ -98,31 +96,25 @@ Result<Drafts> extractVideoToolTar(const Context& context, const Tar& tar, const
   };
   while (auto* entry = TRY_IN("read archive", nextFile(tar))) {
     std::string name = ::archive_entry_pathname(entry);
-    auto target = wanted.extract(cleanName(name));  // of several with one name, the first counts
-    if (!target) continue;
-    found[target.mapped()].emplace(TRY_IN("extract " + name, stage(context, targets[target.mapped()], read)));
+    auto target = missing.extract(cleanName(name));  // of several with one name, the first counts
+    if (target) TRY_IN("extract " + name, write(context, folder / target.mapped()->place, read));
   }
-
-  Drafts files;
-  for (std::size_t i = 0; i < targets.size(); ++i) {
-    if (!found[i]) return isMissing(targets[i]);
-    files.push_back(std::move(*found[i]));
-  }
-  return files;
+  if (!missing.empty()) return isMissing(*missing.begin()->second);
+  return {};
 }
 
 template <Unpacking packing>
-Result<Drafts> extractPackedTar(const Context& context, const fs::path& download, const Targets& targets) {
+Result<> extractPackedTar(const Context& context, const fs::path& download, const Targets& targets,
+                          const fs::path& folder) {
   auto tar = TRY_IN("open archive", openTar(download, packing));
-  return extractVideoToolTar(context, tar, targets);
+  return extractVideoToolTar(context, tar, targets, folder);
 }
 
-Result<Drafts> placeVideoToolFile(const Context& context, const fs::path& download, const Targets& targets) {
-  auto draft = TRY(draftFor(targets.front()));
+Result<> placeVideoToolFile(const Context& context, const fs::path& download, const Targets& targets,
+                            const fs::path& folder) {
+  auto draft = TRY(draftOf(folder / targets.front().place));
   TRY(files::readPieces(context, download, [&](std::string_view piece) { return draft.write(piece); }));
-  Drafts files;
-  files.push_back(std::move(draft));
-  return files;
+  return draft.replace();
 }
 
 }  // namespace

@@ -11,12 +11,12 @@ namespace pelora::studio {
 
 struct VideoToolTarget {
   std::string from;  // in the archive
-  fs::path place;
+  fs::path place;    // below the folder
 };
 
-// The file of each target, in their order, beside its place: it takes that by replace(). After an error there is none.
-using ExtractVideoTool = Result<std::vector<Draft>> (*)(const Context& context, const fs::path& download,
-                                                        const std::vector<VideoToolTarget>& targets);
+// Puts the file of each target into `folder`, a new one. After an error some may be there.
+using ExtractVideoTool = Result<> (*)(const Context& context, const fs::path& download,
+                                      const std::vector<VideoToolTarget>& targets, const fs::path& folder);
 
 // For "zip", "tar.gz", "tar.xz", and "none", when the download is the only file itself. Null for any other kind.
 ExtractVideoTool videoToolExtractor(std::string_view archive);

@@ -15,49 +15,8 @@ namespace pelora::studio {
 
 namespace {
 
-// What stands at the places of new files. Unless it is dropped, it comes back.
-class FormerFiles {
- public:
-  FormerFiles() = default;
-  FormerFiles(const FormerFiles&) = delete;
-  ~FormerFiles() {
-    std::error_code ignored;
-    for (const auto& place : places_) {
-      fs::remove_all(place, ignored);
-      fs::rename(former(place), place, ignored);
-    }
-  }
-
-  Result<> keep(const fs::path& place);
-  void drop();
-
- private:
-  static fs::path former(const fs::path& place) { return place.string() + ".old"; }
-
-  std::vector<fs::path> places_;
-};
-
-// The file stays where it is until the new one takes its place: somebody may want to run it right now. An install that
-// was killed has left the last one that had proven itself.
-Result<> FormerFiles::keep(const fs::path& place) {
-  if (isThere(place) && !isThere(former(place))) {
-    std::error_code error;
-    fs::create_hard_link(place, former(place), error);
-    if (error) fs::rename(place, former(place), error);  // a folder, or a disk without links
-    if (error) return fail(Error::ofSystem(error.value()).in("set aside " + place.string()));
-  }
-  places_.push_back(place);
-  return {};
-}
-
-void FormerFiles::drop() {
-  std::error_code ignored;
-  for (const auto& place : std::exchange(places_, {})) fs::remove_all(former(place), ignored);
-}
-
 // What the manifest wants from the download. The download itself can only be one file.
-Result<std::vector<VideoToolTarget>> targetsOf(const VideoToolsPlatform& platform, const std::string& key,
-                                               const fs::path& folder) {
+Result<std::vector<VideoToolTarget>> targetsOf(const VideoToolsPlatform& platform, const std::string& key) {
   auto paths = platform.pathsInArchive;
   bool isBare = platform.archive == "none";
   if (isBare && paths.empty()) paths.push_back({.from = {}, .to = key});
@@ -69,11 +28,11 @@ Result<std::vector<VideoToolTarget>> targetsOf(const VideoToolsPlatform& platfor
     auto place = fs::path(to).lexically_normal();
     bool isFile = place.has_filename() && place != ".";
     if (!staysInside(to) || !isFile) return fail("install: path {} escapes the tool directory", text::quote(to));
-    auto isSame = [&](const VideoToolTarget& other) { return other.place == folder / place; };
+    auto isSame = [&](const VideoToolTarget& other) { return other.place == place; };
     if (std::any_of(targets.begin(), targets.end(), isSame)) {
       return fail("install: path {} is named twice", text::quote(to));
     }
-    targets.push_back({from, folder / place});
+    targets.push_back({from, place});
   }
   return targets;
 }
@@ -107,6 +66,14 @@ const fs::path& mainProgram(const std::vector<VideoToolTarget>& targets, std::st
   return (found == targets.end() ? targets.front() : *found).place;
 }
 
+Result<> move(const fs::path& from, const fs::path& to) {
+  TRY(files::makeFolders(to.parent_path(), 0755));
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (error) return fail(Error::ofSystem(error.value()));
+  return {};
+}
+
 }  // namespace
 
 Result<> installVideoTool(const Context& context, const Config& config, const VideoToolsManifestTool& tool,
@@ -115,23 +82,23 @@ Result<> installVideoTool(const Context& context, const Config& config, const Vi
   auto extract = videoToolExtractor(platform.archive);
   if (!extract) return fail("install: unsupported archive type {}", text::quote(platform.archive));
   const auto tools = videoToolsDir(config), folder = tools / tool.key, downloads = tools / ".downloads";
-  const auto targets = TRY(targetsOf(platform, tool.key, folder));
+  const auto targets = TRY(targetsOf(platform, tool.key));
   TRY_IN("create tool dir", files::makeFolders(folder, 0755));
   TRY_IN("create downloads dir", files::makeFolders(downloads, 0755));
 
   auto archive = downloads / videoToolArchiveName(tool, platform.archive, targets.front().place);
   TRY(downloadVideoToolArchive(context, platform, archive, tool.key, report));
   report({.file = tool.key, .phase = "extracting", .percent = 100});
-  auto newFiles = TRY(extract(context, archive, targets));
-  FormerFiles former;
-  for (std::size_t i = 0; i < targets.size(); ++i) {
-    TRY(former.keep(targets[i].place));
-    TRY_IN("finalize " + targets[i].place.filename().string(), newFiles[i].replace());
-  }
+  // Until the new files have proven themselves, everybody goes on with those that are there.
+  files::removeLeftovers(folder, Draft::prefix);  // an install may have been killed
+  const auto fresh = TRY(TemporaryFolder::make(Draft::prefix, folder));
+  TRY(extract(context, archive, targets, fresh.path()));
   const auto& program = mainProgram(targets, tool.key);
-  auto runs = videoToolVersionLine(context, program);
+  auto runs = videoToolVersionLine(context, fresh.path() / program);
   if (!runs) return fail("installed {} does not run: {}", program.filename().string(), runs.error().text());
-  former.drop();
+  for (const auto& [from, place] : targets) {
+    TRY_IN("finalize " + place.filename().string(), move(fresh.path() / place, folder / place));
+  }
   (void)writeVideoToolReceipt(folder, tool.version);  // the tool works without it
   report({.file = tool.key, .phase = "done", .percent = 100});
   return {};
