@@ -142,10 +142,10 @@ http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entr
     auto watching = watched->take(request.context.within(0s), entry->key);
     auto held = watching ? running->take(request.context, entry->key) : fail(watching.error());
     if (!held) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
-    auto onLeaving = request.context.onCancel([&] { watching->held.reset(); });
     if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
 
     http::startEventStream(reply);
+    auto onLeaving = request.context.onCancel([&] { watching->held.reset(); });
     auto report = [&](const VideoToolProgress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };
     auto installed = install(request.context, *config, *entry, *platformOf(*entry), report);
     if (!installed) report({.file = entry->key, .phase = "error", .error = installed.error().text()});
