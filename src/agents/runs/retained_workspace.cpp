@@ -6,6 +6,7 @@
 #include "agents/worktrees/worktrees.h"
 #include "base/crypto.h"
 #include "base/json_object.h"
+#include "base/paths.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -52,8 +53,7 @@ struct Inspection {
 };
 
 Result<> Inspection::add(const std::string& name) {
-  auto clean = fs::path(name).lexically_normal();
-  if (clean.is_absolute() || *clean.begin() == "..") return fail("Invalid retained workspace path");
+  if (!staysInside(name)) return fail("Invalid retained workspace path");
   digest.add(name + '\0');
   auto path = worktree / name;
   struct stat status {};
