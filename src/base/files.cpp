@@ -61,11 +61,6 @@ bool hold(const Descriptor& made, const fs::path& path) {
 
 std::int64_t nanosecondsOf(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
 
-Result<> moveOver(const fs::path& from, const fs::path& to) {
-  if (::rename(from.c_str(), to.c_str()) != 0) return failure(to);
-  return {};
-}
-
 // Not every file system knows the first way, nor the second. The third keeps out whoever goes it too.
 Result<> moveToFreeName(const fs::path& from, const fs::path& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
@@ -77,7 +72,7 @@ Result<> moveToFreeName(const fs::path& from, const fs::path& to) {
   errno = EEXIST;
   struct stat status {};
   if (::lstat(to.c_str(), &status) == 0) return failure(to);
-  return moveOver(from, to);
+  return files::move(from, to);
 }
 
 Result<> moveIntoPlaceBy(const Descriptor& written, const fs::path& from, const fs::path& to,
@@ -185,6 +180,11 @@ Result<> remove(const fs::path& file) {
   return {};
 }
 
+Result<> move(const fs::path& from, const fs::path& to) {
+  if (::rename(from.c_str(), to.c_str()) != 0) return failure(to);
+  return {};
+}
+
 Result<> makeFolders(const fs::path& folder, mode_t mode) {
   std::error_code unknown;  // making it will tell
   if (folder.empty() || fs::is_directory(folder, unknown)) return {};
@@ -208,7 +208,7 @@ void writeToDisk(const fs::path& folder) {
 }
 
 Result<> moveIntoPlace(const Descriptor& written, const fs::path& from, const fs::path& to) {
-  return moveIntoPlaceBy(written, from, to, moveOver);
+  return moveIntoPlaceBy(written, from, to, files::move);
 }
 
 Result<Descriptor> lock(const Context& context, const fs::path& file) {
@@ -272,7 +272,7 @@ Result<> Draft::write(std::string_view piece) {
   return {};
 }
 
-Result<> Draft::replace() { return finish(files::moveOver); }
+Result<> Draft::replace() { return finish(files::move); }
 Result<> Draft::create() { return finish(files::moveToFreeName); }
 
 Result<> Draft::create(const fs::path& name) {

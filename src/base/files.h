@@ -71,6 +71,9 @@ void removeLeftovers(const fs::path& folder, std::string_view prefix, std::strin
 // A file that isn't there counts as removed.
 Result<> remove(const fs::path& file);
 
+// Gives a file or a folder another name on the same disk. A file that had it is replaced.
+Result<> move(const fs::path& from, const fs::path& to);
+
 // Makes the folder and those above it. What exists keeps its mode.
 Result<> makeFolders(const fs::path& folder, mode_t mode = 0700);
 

@@ -46,11 +46,6 @@ bool isInstallation(const fs::path& folder, const std::string& program) {
   return ::access((folder / program).c_str(), X_OK) == 0 && fs::is_directory(folder / "resources");
 }
 
-Result<> move(const fs::path& from, const fs::path& to) {
-  if (::rename(from.c_str(), to.c_str()) != 0) return fail(Error::ofSystem(errno).in(from.string()));
-  return {};
-}
-
 Result<fs::path> onlyFolderIn(const fs::path& folder) {
   std::vector<fs::path> entries;
   for (const auto& entry : fs::directory_iterator(folder)) entries.push_back(entry.path());
@@ -82,9 +77,9 @@ Result<> installUpdate(const fs::path& packageFile, const std::string& version, 
   files::writeToDisk(fresh);
   TRY(checkVersion(fresh / program, version));
 
-  TRY_IN("set installation aside", move(installation, former));
-  if (auto placed = move(fresh, installation); !placed) {
-    if (move(former, installation)) return fail(placed.error().in("place update"));
+  TRY_IN("set installation aside", files::move(installation, former));
+  if (auto placed = files::move(fresh, installation); !placed) {
+    if (files::move(former, installation)) return fail(placed.error().in("place update"));
     workplace.keep();  // it holds the only installation now
     return fail("place update: {}; the installation is now in {}", placed.error().text(), former.string());
   }

@@ -66,14 +66,6 @@ const fs::path& mainProgram(const std::vector<VideoToolTarget>& targets, std::st
   return (found == targets.end() ? targets.front() : *found).place;
 }
 
-Result<> move(const fs::path& from, const fs::path& to) {
-  TRY(files::makeFolders(to.parent_path(), 0755));
-  std::error_code error;
-  fs::rename(from, to, error);
-  if (error) return fail(Error::ofSystem(error.value()));
-  return {};
-}
-
 }  // namespace
 
 Result<> installVideoTool(const Context& context, const Config& config, const VideoToolsManifestTool& tool,
@@ -97,7 +89,8 @@ Result<> installVideoTool(const Context& context, const Config& config, const Vi
   auto runs = videoToolVersionLine(context, fresh.path() / program);
   if (!runs) return fail("installed {} does not run: {}", program.filename().string(), runs.error().text());
   for (const auto& [from, place] : targets) {
-    TRY_IN("finalize " + place.filename().string(), move(fresh.path() / place, folder / place));
+    TRY(files::makeFolders((folder / place).parent_path(), 0755));
+    TRY_IN("finalize " + place.filename().string(), files::move(fresh.path() / place, folder / place));
   }
   (void)writeVideoToolReceipt(folder, tool.version);  // the tool works without it
   report({.file = tool.key, .phase = "done", .percent = 100});

@@ -101,12 +101,10 @@ Result<> restoreVideoProjectManifest(const fs::path& folder, const VideoProjectM
   auto present = readVideoProjectManifest(folder);
   if (present && present->projectID == manifest.projectID) return {};
   auto file = folder / manifestName;
-  std::error_code error;
   for (int number = 2; isThere(file); ++number) {
     auto other = folder / fmt::format("project ({}).json", number);
     if (isThere(other)) continue;
-    fs::rename(file, other, error);
-    if (error) return fail(Error::ofSystem(error.value()).in("move the agent's away"));
+    TRY_IN("move the agent's away", files::move(file, other));
   }
   return files::replace(file, json::encode(manifest, "\t"), 0644, files::Links::replace);
 }
