@@ -154,34 +154,26 @@ std::string buildNameOf(const std::string& output) {
 struct Render {
   std::shared_ptr<const Config> config;
   fs::path workspace, source;
-  std::string output;                   // told from the workspace
-  ProbedVideo video;                    // the source
-  Descriptor turn;                      // no other render writes the same files meanwhile
-  std::optional<TemporaryFolder> work;  // for what ffmpeg makes
-
-  // For what the render is made from: "intermediates/overlay-build/titled.ass"
-  std::string buildPath(std::string_view extension) const {
-    return fmt::format("intermediates/overlay-build/{}{}", buildNameOf(output), extension);
-  }
+  std::string output;    // told from the workspace
+  Descriptor lock;       // no other render writes the same files meanwhile
+  TemporaryFolder work;  // for what ffmpeg makes
+  ProbedVideo video;     // the source
 };
 
-Result<Render> planRender(VideoSession& session, const std::string& input, const std::string& output) {
-  Render render;
-  render.config = session.bridge.config();
-  render.workspace = TRY(session.workspace());
-  render.source = TRY(resolveVideoMediaSource(render.workspace, input));
-  render.output = TRY(videoOverlayOutputRel(output));
-  TRY(workspaceOutputPath(render.workspace, render.output));  // before all the work
-  TRY(rejectInPlaceOutput(render.source, render.workspace / render.output));
-  return render;
-}
-
-Result<> beginRender(const Context& context, Render& render) {
-  auto lockFile = fmt::format("intermediates/overlay-build/.{}.lock", buildNameOf(render.output));
-  render.turn = TRY(files::lock(context, TRY(workspaceOutputPath(render.workspace, lockFile))));
-  render.work.emplace(TRY(agents::makeToolFolder(*render.config)));
-  render.video = TRY(probeVideo(*render.config, context, render.source));
-  return {};
+// For arguments that are right otherwise: another render of that name may take its time.
+Result<Render> beginRender(VideoSession& session, const Context& context, const std::string& input,
+                           std::string_view wantedOutput) {
+  auto config = session.bridge.config();
+  auto workspace = TRY(session.workspace());
+  auto source = TRY(resolveVideoMediaSource(workspace, input));
+  auto output = TRY(videoOverlayOutputRel(wantedOutput));
+  TRY(workspaceOutputPath(workspace, output));  // before all the work
+  TRY(rejectInPlaceOutput(source, workspace / output));
+  auto lockFile = fmt::format("intermediates/overlay-build/.{}.lock", buildNameOf(output));
+  auto lock = TRY(files::lock(context, TRY(workspaceOutputPath(workspace, lockFile))));
+  auto work = TRY(agents::makeToolFolder(*config));
+  auto video = TRY(probeVideo(*config, context, source));
+  return Render{config, workspace, source, output, std::move(lock), std::move(work), video};
 }
 
 Result<> startsWithin(const ProbedVideo& video, double start) {
@@ -233,12 +225,12 @@ struct Rendered {
 // encoder.
 Result<Rendered> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
                                      const std::vector<std::string>& filter) {
-  auto part = render.work->path() / ("video" + fs::path(render.output).extension().string());
+  auto part = render.work.path() / ("video" + fs::path(render.output).extension().string());
   std::vector<std::string> arguments = {"-i", render.source};
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
-  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.work->path());
+  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.work.path());
   if (!rendered) return fail(rendered.error());
   TRY_IN(label, finishRender(context, render, part, *rendered));
   std::error_code unknown;
@@ -272,19 +264,18 @@ void gatherFonts(const fs::path& workspace, const fs::path& folder) {
 }
 
 Result<json::Raw> overlayText(VideoSession& session, const Context& context, const TextArguments& arguments) {
-  auto render = TRY(planRender(session, arguments.input, arguments.output));
   auto overlays = TRY(parseVideoTextOverlays(arguments.overlays));
-  TRY(beginRender(context, render));
+  auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
   for (std::size_t i = 0; i < overlays.size(); ++i) {
     TRY_IN(fmt::format("overlay {}", i + 1), startsWithin(render.video, overlays[i].start));
   }
   auto script = TRY(buildOverlayASS(render.video.width, render.video.height, overlays));
-  auto scriptPath = render.buildPath(".ass");
+  auto scriptPath = fmt::format("intermediates/overlay-build/{}.ass", buildNameOf(render.output));
   auto scriptFile = TRY(workspaceOutputPath(render.workspace, scriptPath));
   TRY_IN("write the overlay script", files::replace(scriptFile, script, 0644, files::Links::replace));
   TRY_IN("prepare the assets folder", workspaceFolder(render.workspace, "assets"));
 
-  const auto& work = render.work->path();
+  const auto& work = render.work.path();
   TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
   gatherFonts(render.workspace, work / "fonts");
   auto filter = "ass=titles.ass:fontsdir=fonts" + croppedToEven(render.video);
@@ -332,7 +323,7 @@ Result<double> endOf(const ImageArguments& arguments, const ProbedVideo& video) 
 // ever with a broken one; it would also take some names for patterns.
 Result<std::string> prepareImage(const Context& context, const Render& render, const std::string& image, int width,
                                  const std::string& content) {
-  auto path = (render.work->path() / "image.png").string();
+  auto path = (render.work.path() / "image.png").string();
   TRY(runFFmpeg(*render.config, context, fmt::format("read image {}", text::quote(image)),
                 {"-xerror", "-i", "-", "-frames:v", "1", "-vf", fmt::format("format=rgba,scale={}:-1", width), path},
                 render.workspace, content));
@@ -340,11 +331,10 @@ Result<std::string> prepareImage(const Context& context, const Render& render, c
 }
 
 Result<json::Raw> overlayImage(VideoSession& session, const Context& context, const ImageArguments& arguments) {
-  auto render = TRY(planRender(session, arguments.input, arguments.output));
   auto image = text::trimmed(arguments.image);
-  auto content = TRY(readImage(render.workspace, image));
+  auto content = TRY(readImage(TRY(session.workspace()), image));
   TRY(check(arguments));
-  TRY(beginRender(context, render));
+  auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
 
   VideoImageOverlay overlay{.width = std::max(1, int(render.video.width * arguments.width)),
                             .opacity = arguments.opacity,
