@@ -51,7 +51,7 @@ void measureImport() {
     fs::remove(copy);
   };
   auto import = [&] {
-    auto name = studio::copyVideoImportFile(Context(), film, project.folder, "media", "film.mp4");
+    auto name = studio::copyVideoImportFile(Context(), film, project.folder, "media");
     check(name);
     fs::remove(project.folder / "media" / "film.mp4");
   };
