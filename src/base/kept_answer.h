@@ -51,7 +51,10 @@ class KeptAnswer {
   // The last answer, after waiting for a new one if it is older than `age`. An older one is better than none, when the
   // context ends first or the question fails.
   std::optional<T> get(const Context& context, Duration age) {
-    (void)renew(age).awaitEnd(context);
+    Context question;
+    do {
+      question = renew(age);
+    } while (question.awaitEnd(context) && question.cause().is(forgotten));
     return last();
   }
 
@@ -67,17 +70,20 @@ class KeptAnswer {
     return question_ ? std::max<Duration>(took_, Clock::now() - question_->began) : took_;
   }
 
-  // For when the answer would be another one now. That to a question which runs isn't kept either.
+  // For when the answer would be another one now. That to a question which runs isn't kept either: it is asked again for
+  // whoever waits.
   void forget() {
     std::unique_lock lock(mutex_);
     answer_.reset();
     askedAt_.reset();
     auto question = std::exchange(question_, nullptr);
     lock.unlock();
-    if (question) question->done.cancel();
+    if (question) question->done.cancel(Error("forgotten", forgotten));
   }
 
  private:
+  static constexpr ErrorKind forgotten{"forgotten"};
+
   struct Question {
     explicit Question(Context context) : done(std::move(context)) {}
     const Context done;

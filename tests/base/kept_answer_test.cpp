@@ -69,6 +69,8 @@ TEST_F(Asked, InVainLeavesTheLastAnswer) {
 
 TEST_F(Asked, AnewAfterTheAnswerWasForgotten) {
   auto first = kept.renew();
+  Tasks callers;
+  ASSERT_TRUE(callers.start("caller", [&](const Context&) { EXPECT_EQ(kept.get(patience, 1h), "two"); }));
   while (questions == 0) ASSERT_TRUE(patience.sleep(1ms));
   kept.forget();
   EXPECT_TRUE(first.ended());
