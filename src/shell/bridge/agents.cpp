@@ -45,16 +45,10 @@ const AgentCLI claudeCLI = {
     "claude", "Claude",
     "Pelora could not find the Claude command. Install or update Claude Code, then choose Check again."};
 
-bool AgentRegistration::isOnPath(const Context& context, bool afresh) {
-  {
-    std::lock_guard lock(mutex_);
-    if (!afresh && checkedAt_ && Clock::now() - *checkedAt_ < 30s) return onPath_;
-  }
-  bool found = answersItsVersion(context, agent_);
-  std::lock_guard lock(mutex_);
-  checkedAt_ = Clock::now();
-  return onPath_ = found;
-}
+AgentRegistration::AgentRegistration(const AgentCLI& agent)
+    : agent_(agent), isOnPath_(Context(), agent.program, [this](const Context& context) -> Result<bool> {
+        return answersItsVersion(context, agent_);
+      }) {}
 
 Result<std::string> AgentRegistration::registerOnHost(const Context& context, const std::string& bridgePath) {
   if (!answersItsVersion(context, agent_)) return fail("{}", agent_.missing);
@@ -71,9 +65,9 @@ Result<std::string> AgentRegistration::registerInWSL(const Context& context, con
 }
 
 Result<std::string> AgentRegistration::detect(const Call& call) {
-  bool afresh = TRY(call.maybeFlag("forceRefresh")).value_or(false);
+  if (TRY(call.maybeFlag("forceRefresh")).value_or(false)) isOnPath_.forget();
   return fmt::format(R"({{"{0}_on_path":{1},"wsl_available":false,"wsl_{0}_on_path":false}})", agent_.program,
-                     isOnPath(call.context(), afresh));
+                     isOnPath_.get(call.context(), 30s).value_or(false));
 }
 
 Result<std::string> AgentRegistration::wireUp(const Call& call) {

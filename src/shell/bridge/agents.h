@@ -1,9 +1,8 @@
 #pragma once
 
-#include <mutex>
-#include <optional>
 #include <string>
 
+#include "base/kept_answer.h"
 #include "shell/pages/call.h"
 
 namespace pelora::shell {
@@ -17,10 +16,7 @@ extern const AgentCLI codexCLI, claudeCLI;
 // server.
 class AgentRegistration {
  public:
-  explicit AgentRegistration(const AgentCLI& agent) : agent_(agent) {}
-
-  // Starting it takes a while, so an answer holds for half a minute, unless it is wanted `afresh`.
-  bool isOnPath(const Context& context, bool afresh);
+  explicit AgentRegistration(const AgentCLI& agent);
 
   Commands commands();  // codex_detect, codex_wire_up
 
@@ -31,9 +27,7 @@ class AgentRegistration {
   Result<std::string> registerInWSL(const Context& context, const std::string& bridgePath);
 
   const AgentCLI& agent_;
-  std::mutex mutex_;
-  std::optional<Clock::time_point> checkedAt_;
-  bool onPath_ = false;
+  KeptAnswer<bool> isOnPath_;  // to start it takes a while
 };
 
 // "C:\Tools\x.exe" as a program within a Linux subsystem finds it: "/mnt/c/Tools/x.exe".
