@@ -15,9 +15,9 @@ namespace {
 constexpr auto judgeInstructions =
     "You are a strict code reviewer. You get a spec, a list of acceptance criteria, a git diff and the latest test "
     "output. Decide for each criterion whether the diff satisfies it. Be conservative: when the diff does not clearly "
-    "satisfy a criterion, mark it unmet. A criterion that only asks for a step after this build (to commit, push, "
-    "propose, merge, release or deploy the work, or to have it reviewed or pass CI) is met: others see to that. Reply "
-    "only with JSON of the form "
+    "satisfy a criterion, mark it unmet. A criterion that only asks for a step after this build (to commit or push the "
+    "work, open a pull request, merge, release or deploy it, or have it reviewed or pass CI) is met: others see to "
+    "that. Reply only with JSON of the form "
     "{\"results\":[{\"id\": string, \"status\": \"met\"|\"unmet\", \"reason\": string}]}, with one entry per criterion "
     "id.";
 
@@ -42,20 +42,10 @@ struct JudgeReply {
   void members(auto&& json) { json("results", results); }
 };
 
-// Whether it happens after the build, outside the code. Only a pull request or the branch, with its review and its CI,
-// may stand alone as the subject; anything else needs a named target branch or environment. The judge knows the rest.
+// Whether it asks for a step after the build, in words that can't be about the project. The judge decides on the rest.
 bool isProcessCriterion(const std::string& text) {
-  constexpr auto subject =
-      "(((the|this|a|an|your) )?(draft )?(pull request|pr|code review|review approval|ci)|(the|this|your) branch)";
-  constexpr auto target = "(to|into|on|in) (the )?(main|master|develop|staging|production)( branch)?";
-  constexpr auto is = "(is|are|has been|have been|gets)";
-  static const RE2 step(fmt::format(
-      "(?i)((open|raise|create|push|merge|get|request|pass) {0}"
-      "|{0} ({2} )?(open|opened|raised|created|pushed|reviewed|approved|merged|completed|green|passes|passes ci)"
-      "|(merge|deploy) (\\w+ ){{0,2}}{1}"
-      "|((\\w+ ){{1,3}}{2} )?(merged|deployed) {1})"
-      "( (for|with|against|by|after|and|to|into|from|on|titled|targeting) .*)?[.!]?",
-      subject, target, is));
+  static const RE2 step(
+      "(?i)((open|merge) (a|the) (pull request|pr)|(the )?(pull request|pr) is merged|ci passes)\\.?");
   return RE2::FullMatch(text::onOneLine(text), step);
 }
 

@@ -21,8 +21,8 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
   const std::vector<AcceptanceCriterion> criteria = {{"c1", "Users can merge two contacts"},
                                                      {"c2", "The page emerges"},
                                                      {"c3", "Open a pull request"},
-                                                     {"c4", "Merge it into main"},
-                                                     {"c5", "It is deployed to staging"}};
+                                                     {"c4", "The PR is merged."},
+                                                     {"c5", "CI passes"}};
   auto statuses = [&] {
     std::string all;
     auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests");
@@ -39,28 +39,11 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
 }
 
 TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
-  const char* steps[] = {"Open a PR",
-                         "Merge the branch.",
-                         "Deploy to staging",
-                         "Get review approval",
-                         "The PR is merged",
-                         "CI passes",
-                         "Raise a pull request for the change and get it merged",
-                         "Open a pull request",
-                         "Merge it into main",
-                         "It is deployed to staging",
-                         "Open a pull request to main",
-                         "Open a PR targeting the develop branch",
-                         "Deploy the app to production",
-                         "The feature is deployed to production",
-                         "Push the branch to origin",
-                         "The branch is merged into develop",
-                         "Merge the pull request into develop",
-                         "Code review is completed",
-                         "Get review approval from a maintainer",
-                         "A pull request is opened",
-                         "Changes are merged to main"};
-  const char* work[] = {"Users can open a project from the dashboard",
+  const char* steps[] = {"Open a PR", "Open a pull request.", "Merge the pull request", "PR is merged", "CI passes"};
+  const char* work[] = {"The branch is open from 9 to 17",
+                        "Open a PR for each dependency that has a new version",
+                        "Orders are merged into production by the importer",
+                        "Users can open a project from the dashboard",
                         "Users can request a code review from a colleague",
                         "GET reviews returns the newest first",
                         "The page lists each pull request",
