@@ -1,5 +1,6 @@
 #include "agents/builds/build_report.h"
 
+#include "base/json_object.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -41,6 +42,22 @@ std::string BuildReport::unfinished() const {
     if (!check.passed) add("A check has failed", check.reason);
   }
   return open;
+}
+
+std::string reportFrame(const BuildReport& report) {
+  auto orNull = [](const auto& list) { return list.empty() ? nullptr : &list; };
+  return json::encode(
+      json::object("type", "report", "criteria", report.criteria, "testsPassed", report.testsPassed, "buildPassed",
+                   report.buildPassed, "iterations", report.iterations, "stopped", report.stopped, "stopReason",
+                   report.stopReason, "buildResult", report.buildResult, "testResult", report.testResult, "gateVerdict",
+                   report.gateVerdict, "gateDegraded", report.gateDegraded, "gateReviewer", report.gateReviewer,
+                   "gateFindings", orNull(report.gateFindings), "checkOutcomes", orNull(report.checkOutcomes),
+                   "reviewRemediations", report.reviewRemediations, "lifecycleEvidence", report.lifecycleEvidence));
+}
+
+void stopBuildReport(BuildReport& report, const Context& context) {
+  report.stopped = true;
+  report.stopReason = context.cause().is(errors::timedOut) ? "time_limit" : "cancelled";
 }
 
 }  // namespace pelora::agents

@@ -63,4 +63,10 @@ struct BuildReport {
   }
 };
 
+// A report as a frame. It has every member, where the record leaves out empty ones.
+std::string reportFrame(const BuildReport& report);
+
+// Marks the report of a build whose context has ended.
+void stopBuildReport(BuildReport& report, const Context& context);
+
 }  // namespace pelora::agents

@@ -43,44 +43,15 @@ std::string timeOfDay(Duration fromNow) {
   return fmt::format("{:02}:{:02}", local.tm_hour, local.tm_min);
 }
 
-void record(Generation& generation, std::string_view json) { generation.record(http::eventFrame("", json)); }
-
 }  // namespace
 
-RunEnding BuildWorker::work(const std::function<void(std::int64_t iteration)>& onIteration) {
-  auto ready = prepare();
+RunEnding BuildWorker::work() {
+  auto ready = setUp();
   if (!ready && !context_.ended()) return failedRun(withoutSecrets(ready.error()));
   BuildReport report;
-  if (ready) report = iterate(onIteration);
+  if (ready) report = autonomousLoop(context_, run_->record(), request_.caps, *this);
   if (!ready) stopBuildReport(report, context_);
   return endingOf(report, conclude(report, ready.has_value()));
-}
-
-// Why an earlier build has left something that can't be committed, such as half a rebase. The agent has to finish that
-// first: its own work couldn't be committed either.
-std::string BuildWorker::unsavedWork() {
-  auto saved = commit(context_);
-  if (saved) saved = diff(context_);
-  return saved || !saved.error().is(unfinished) ? "" : saved.error().text();
-}
-
-BuildReport BuildWorker::iterate(const std::function<void(std::int64_t iteration)>& onIteration) {
-  auto run = run_->record();
-  const BuildGoal goal{.spec = run.spec,
-                       .criteria = run.criteria,
-                       .buildCmd = run.buildCmd,
-                       .testCmd = run.testCmd,
-                       .maxIterations = request_.caps.maxIterations,
-                       .maxReviewRemediations = request_.caps.maxReviewRemediations,
-                       .unsaved = goesOn_ ? unsavedWork() : ""};
-  auto tellFrame = [this](std::string json) { record(*generation_, json); };
-  auto begin = [&](const BuildReport& soFar) {
-    noteProgress(soFar);
-    onIteration(soFar.iterations);
-  };
-  auto report = autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
-  report.lifecycleEvidence = run_->record().lifecycleEvidence;
-  return report;
 }
 
 // Commits what is left, and reports on the branch as the user gets it.
@@ -92,9 +63,10 @@ Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
     if (!done) committed = fail(done.error());
   }
   auto run = run_->record();
+  report.lifecycleEvidence = run.lifecycleEvidence;
   report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
   run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
-  record(*generation_, reportFrame(report));
+  emitFrame(reportFrame(report));
   if (!hasBegun) return {};
   const auto open = report.unfinished();
   if (!open.empty()) {
@@ -104,14 +76,13 @@ Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
   return committed ? told : committed;
 }
 
-Result<> BuildWorker::prepare() {
+Result<> BuildWorker::setUp() {
   run_->update([&](RunRecord& run) {
     run.planner = request_.planner.planner;
     run.plannerModel = request_.planner.model;
     run.plannerReasoningEffort = request_.planner.reasoningEffort;
   });
   tellPlanner();
-  goesOn_ = !run_->record().worktreeDir.empty();
   TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
   auto run = run_->record();
   project_ = projectFolderOf(context_, run);
@@ -123,8 +94,8 @@ void BuildWorker::tellPlanner() {
   const auto& effective = request_.planner.planner;
   const auto& requested = request_.plannerRequested;
   if (requested.empty() || requested == effective) return;
-  record(*generation_, json::encode(json::object("type", "planner", "requested", requested, "effective", effective,
-                                                 "reason", plannerDiversionReason(requested, effective))));
+  emitFrame(json::encode(json::object("type", "planner", "requested", requested, "effective", effective, "reason",
+                                      plannerDiversionReason(requested, effective))));
 }
 
 // Found before the agent works, and kept for the whole build, so that it can't choose its own tests.
@@ -150,29 +121,44 @@ RunEnding BuildWorker::endingOf(const BuildReport& report, const Result<>& colle
   return report.agentError.empty() ? RunEnding{.state = "done"} : failedRun(Error(report.agentError));
 }
 
-AutoBuildDeps BuildWorker::collaborators() {
-  AutoBuildDeps deps;
-  deps.runAgent = [this](auto& context, auto& task) { return runAgent(context, task); };
-  deps.commit = [this](auto& context) { return commit(context); };
-  deps.diff = [this](auto& context) { return diff(context); };
-  deps.prepare = [this](auto& context) { return refreshDependencies(context); };
-  deps.runCmd = [this](auto& context, auto& command) {
-    auto done = runShellCommand(context, project_, command);
-    return CommandOutcome{command, printed(done), done.ok};
-  };
-  deps.judge = [this](auto& context, auto diff, auto verification) {
-    auto run = run_->record();
-    auto judgement = judgeCriteria(roles_, context, taskFor(run.planner, run.plannerModel), run.spec, run.criteria,
-                                   diff, verification);
-    if (judgement.evidence) keep(*judgement.evidence);
-    if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
-    return judgement;
-  };
-  deps.review = [this](auto& context, auto diff) { return review(context, diff); };
-  if (!request_.checkSkillIDs.empty()) {
-    deps.checks = [this](auto& context, auto diff, auto verification) { return check(context, diff, verification); };
-  }
-  return deps;
+// Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't judged.
+void BuildWorker::beginIteration(const BuildReport& soFar) {
+  auto run = run_->record();
+  auto report = soFar;
+  report.keepOnlyFor("");
+  report.stopped = true;
+  report.lifecycleEvidence = run.lifecycleEvidence;
+  run.report.text = json::encode(report);
+  (void)persistRunManifest(*bridge_.config(), run);
+  onIteration_(soFar.iterations);
+}
+
+Result<> BuildWorker::runAgent(const std::string& task) {
+  auto isWorthAnother = patience();
+  auto done = takeTurn(task);
+  while (!done && !stillAtWork_ && isWorthAnother(done.error())) done = takeTurn(task);
+  return done;
+}
+
+Result<> BuildWorker::takeTurn(const std::string& task) {
+  auto run = run_->record();
+  auto* turn = TRY(findTurn(run, turns_));
+  saved_ = {};
+  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
+  auto done = turn->run(context_, {.run = run,
+                                   .inputs = inputs_,
+                                   .credentials = run_->credentials(),
+                                   .folder = project_,
+                                   .prompt = task,
+                                   .generation = generation_,
+                                   .output = emit_,
+                                   .once = true,
+                                   .onContainerLeft = noteContainerOf(run_)});
+  if (done) return done;
+  auto error = withoutSecrets(done.error());
+  if (error.text().starts_with("exit status")) error = error.in(run.cli);
+  if (error.is(stillWorks)) stillAtWork_ = error;
+  return fail(std::move(error));
 }
 
 // Gives a function that is asked after each failure whether to try again. If the failure may pass and the build has
@@ -189,86 +175,70 @@ std::function<bool(const Error& error)> BuildWorker::patience() const {
   };
 }
 
-Result<> BuildWorker::runAgent(const Context& context, const std::string& task) {
-  auto isWorthAnother = patience();
-  auto done = takeTurn(context, task);
-  while (!done && !stillAtWork_ && isWorthAnother(done.error())) done = takeTurn(context, task);
-  return done;
-}
-
-Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) {
-  auto run = run_->record();
-  auto* turn = TRY(findTurn(run, turns_));
-  commit_.clear();
-  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
-  auto done = turn->run(context, {.run = run,
-                                  .inputs = inputs_,
-                                  .credentials = run_->credentials(),
-                                  .folder = project_,
-                                  .prompt = task,
-                                  .generation = generation_,
-                                  .output = emit_,
-                                  .once = true,
-                                  .onContainerLeft = noteContainerOf(run_)});
-  if (done) return done;
-  auto error = withoutSecrets(done.error());
-  if (error.text().starts_with("exit status")) error = error.in(run.cli);
-  if (error.is(stillWorks)) stillAtWork_ = error;
-  return fail(std::move(error));
-}
-
-Result<std::string> BuildWorker::commit(const Context& context) {
-  if (isAsCommitted(context)) return commit_;
-  if (!TRY(commitAll(context, "autonomous build iteration"))) {
+Result<Snapshot> BuildWorker::snapshot() {
+  if (isAsCommitted(context_)) return saved_;
+  if (!TRY(commitAll(context_, "autonomous build iteration"))) {
     return fail(unfinished, "a rebase of the branch is under way");
   }
-  return commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
-}
-
-// After an iteration's first commit, new files are made by the project's commands. Lock files and the like are
-// committed, built programs aren't.
-Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
-  if (!commit_.empty()) (void)excludeBuiltFiles(context, run_->record().folder());  // else they are committed, too
-  return commitWorktree(bridge_, context, *run_, message);
-}
-
-// So it mostly is after the gates. In a large repository this is much faster than staging everything to find that out.
-bool BuildWorker::isAsCommitted(const Context& context) const {
-  if (commit_.empty()) return false;
   auto run = run_->record();
-  auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
-                          {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
-  return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);
-}
-
-Result<std::string> BuildWorker::diff(const Context& context) {
-  auto diff = judgedPatchOf(context, run_->record(), commit_);
-  if (diff) return diff;
+  auto commit = TRY(commitOf(context_, run.folder(), "HEAD"));
+  auto diff = judgedPatchOf(context_, run, commit);
+  if (diff) return saved_ = {commit, std::move(*diff)};
   auto error = diff.error().in("collect code-agent branch diff");
   bool isUnrelated = error.text().find("no merge base") != std::string::npos;
   return fail(isUnrelated ? Error(error.text(), unfinished) : error);
 }
 
+// After an iteration's first commit, new files are made by the project's commands. Lock files and the like are
+// committed, built programs aren't, unless git fails to tell them apart.
+Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
+  if (!saved_.commit.empty()) (void)excludeBuiltFiles(context, run_->record().folder());
+  return commitWorktree(bridge_, context, *run_, message);
+}
+
+// So it mostly is after the gates. In a large repository this is much faster than staging everything to find that out.
+bool BuildWorker::isAsCommitted(const Context& context) const {
+  if (saved_.commit.empty()) return false;
+  auto run = run_->record();
+  auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
+                          {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
+  return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", saved_.commit, run.branch);
+}
+
 // Once per build. The packages of an agent in a container don't serve the commands, which run outside.
-std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& context) {
+std::optional<CommandOutcome> BuildWorker::prepare() {
   if (hasInstalled_) return {};
   auto run = run_->record();
   const fs::path folder = run.folder();
-  const auto start = run.startCommit.empty() ? baseOf(context, folder, run) : run.startCommit;
-  if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, start)) return {};
-  auto command = installCommandFor(context, run.workspace, folder);
+  const auto start = run.startCommit.empty() ? baseOf(context_, folder, run) : run.startCommit;
+  if (!run.isInContainer() && !manifestChangedOnBranch(context_, folder, start)) return {};
+  auto command = installCommandFor(context_, run.workspace, folder);
   if (command.line.empty()) return {};
-  auto installed = runShellCommand(context, command.folder, command.line);
+  auto installed = runShellCommand(context_, command.folder, command.line);
   hasInstalled_ = true;
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }
 
-ReviewResult BuildWorker::review(const Context& context, std::string_view diff) {
+CommandOutcome BuildWorker::runCmd(const std::string& command) {
+  auto done = runShellCommand(context_, project_, command);
+  return {command, printed(done), done.ok};
+}
+
+Judgement BuildWorker::judge(std::string_view diff, std::string_view verification) {
+  auto run = run_->record();
+  auto judgement = judgeCriteria(roles_, context_, taskFor(run.planner, run.plannerModel), run.spec, run.criteria, diff,
+                                 verification);
+  if (judgement.evidence) keep(*judgement.evidence);
+  if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
+  return judgement;
+}
+
+ReviewResult BuildWorker::review(std::string_view diff) {
   auto run = run_->record();
   auto hasLeft = [&] { return accountOf(*bridge_.config()) != run.account; };
-  auto rules = skills(context, request_.reviewSkillIDs).map(limitSkills);
+  auto rules = skills(request_.reviewSkillIDs).map(limitSkills);
   if (!rules) return {.findings = {{"major", rules.error().text()}}, .skipped = hasLeft()};
-  auto result = runLifecycleReview(roles_, context, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
+  auto result = runLifecycleReview(roles_, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
   if (result.evidence) keep(*result.evidence);
   if (!result.error) return result;
   const auto& error = result.error->text();
@@ -283,12 +253,12 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
   return result;
 }
 
-std::vector<CheckSkillOutcome> BuildWorker::check(const Context& context, std::string_view diff,
-                                                  std::string_view verification) {
+std::vector<CheckSkillOutcome> BuildWorker::checks(std::string_view diff, std::string_view verification) {
+  if (request_.checkSkillIDs.empty()) return {};
   auto run = run_->record();
-  auto rules = skills(context, request_.reviewSkillIDs).map(limitSkills).value_or(std::vector<RoleSkill>());
-  auto checks = runCheckSkills(roles_, context, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
-                               verification, skills(context, request_.checkSkillIDs), rules);
+  auto rules = skills(request_.reviewSkillIDs).map(limitSkills).value_or(std::vector<RoleSkill>());
+  auto checks = runCheckSkills(roles_, context_, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
+                               verification, skills(request_.checkSkillIDs), rules);
   for (const auto& evidence : checks.evidence) keep(evidence);
   return std::move(checks.outcomes);
 }
@@ -305,9 +275,8 @@ RoleTask BuildWorker::taskFor(const std::string& program, const std::string& mod
           .mayRetry = patience()};
 }
 
-Result<std::vector<RoleSkill>> BuildWorker::skills(const Context& context,
-                                                   const std::vector<std::uint64_t>& ids) const {
-  return fetchGateSkills(context, roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
+Result<std::vector<RoleSkill>> BuildWorker::skills(const std::vector<std::uint64_t>& ids) const {
+  return fetchGateSkills(context_, roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
 }
 
 void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
@@ -318,18 +287,10 @@ void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
   });
 }
 
-// Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't judged.
-void BuildWorker::noteProgress(BuildReport soFar) const {
-  auto run = run_->record();
-  soFar.keepOnlyFor("");
-  soFar.stopped = true;
-  soFar.lifecycleEvidence = run.lifecycleEvidence;
-  run.report.text = json::encode(soFar);
-  (void)persistRunManifest(*bridge_.config(), run);
-}
+void BuildWorker::emitFrame(const std::string& json) { generation_->record(http::eventFrame("", json)); }
 
 void BuildWorker::warn(const std::string& message) {
-  record(*generation_, json::encode(json::object("type", "warning", "message", message)));
+  emitFrame(json::encode(json::object("type", "warning", "message", message)));
 }
 
 }  // namespace pelora::agents

@@ -7,12 +7,12 @@
 namespace pelora::agents {
 
 // Does the work of a build, from its worktree to its report.
-class BuildWorker {
+class BuildWorker : AutoBuildDeps {
  public:
   // `context` is the run's, from AgentRun::begin(). Nothing in the request is wrong or missing.
   BuildWorker(Bridge& bridge, Roles& roles, const AgentTurns& turns, const Context& context,
               std::shared_ptr<AgentRun> run, BuildRequest request, std::shared_ptr<Generation> generation,
-              Duration pause)
+              Duration pause, std::function<void(std::int64_t iteration)> onIteration)
       : bridge_(bridge),
         roles_(roles),
         turns_(turns),
@@ -21,37 +21,38 @@ class BuildWorker {
         request_(std::move(request)),
         generation_(std::move(generation)),
         pause_(pause),
+        onIteration_(std::move(onIteration)),
         inputs_(run_->inputs()),
         emit_(emitterOf(generation_, inputs_)) {}
 
-  RunEnding work(const std::function<void(std::int64_t iteration)>& onIteration);
+  RunEnding work();
 
  private:
-  Result<> prepare();
+  Result<> setUp();
   Result<> pinCommands();
   void tellPlanner();
-  std::string unsavedWork();
-  BuildReport iterate(const std::function<void(std::int64_t iteration)>& onIteration);
   Result<> conclude(BuildReport& report, bool hasBegun);
   RunEnding endingOf(const BuildReport& report, const Result<>& collected) const;
 
-  // What the loop has done.
-  AutoBuildDeps collaborators();
-  Result<> runAgent(const Context& context, const std::string& task);
-  Result<> takeTurn(const Context& context, const std::string& task);
-  std::function<bool(const Error& error)> patience() const;
-  Result<std::string> commit(const Context& context);
+  // The steps of an iteration, and what they need.
+  void beginIteration(const BuildReport& soFar) override;
+  Result<> runAgent(const std::string& task) override;
+  Result<> takeTurn(const std::string& task);
+  Result<Snapshot> snapshot() override;
   Result<bool> commitAll(const Context& context, const std::string& message);
   bool isAsCommitted(const Context& context) const;
-  Result<std::string> diff(const Context& context);
-  std::optional<CommandOutcome> refreshDependencies(const Context& context);
-  ReviewResult review(const Context& context, std::string_view diff);
-  std::vector<CheckSkillOutcome> check(const Context& context, std::string_view diff, std::string_view verification);
+  std::optional<CommandOutcome> prepare() override;
+  CommandOutcome runCmd(const std::string& command) override;
+  Judgement judge(std::string_view diff, std::string_view verification) override;
+  ReviewResult review(std::string_view diff) override;
+  std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) override;
+  void emitFrame(const std::string& json) override;
+  void emitText(const std::string& text) override { emit_(text); }
 
+  std::function<bool(const Error& error)> patience() const;
   RoleTask taskFor(const std::string& program, const std::string& model) const;
-  Result<std::vector<RoleSkill>> skills(const Context& context, const std::vector<std::uint64_t>& ids) const;
+  Result<std::vector<RoleSkill>> skills(const std::vector<std::uint64_t>& ids) const;
   void keep(const LifecycleStageEvidence& evidence);
-  void noteProgress(BuildReport soFar) const;
   void warn(const std::string& message);
 
   Bridge& bridge_;
@@ -62,12 +63,13 @@ class BuildWorker {
   const BuildRequest request_;
   const std::shared_ptr<Generation> generation_;
   const Duration pause_;
+  const std::function<void(std::int64_t iteration)> onIteration_;
   const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;
-  std::string commit_;  // the last one, until the agent goes on
-  bool goesOn_ = false, hasInstalled_ = false, hasWorked_ = false;
+  Snapshot saved_;  // the last one, until the agent goes on
+  bool hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
 };
 

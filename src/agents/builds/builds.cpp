@@ -312,8 +312,9 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   }
   auto work = [this, run, listeners, request = std::move(request)](const Context& context,
                                                                    const std::shared_ptr<Generation>& generation) {
-    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation, pause_);
-    return worker.work([&](std::int64_t number) { listeners->tellIteration(number); });
+    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation, pause_,
+                       [&](std::int64_t number) { listeners->tellIteration(number); });
+    return worker.work();
   };
   auto started = runs_.start(life.within(limit), run, std::move(opening), std::move(work));
   if (started) return run;

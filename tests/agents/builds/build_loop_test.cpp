@@ -12,22 +12,63 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Return;
 
-// A build whose steps are played: by default everything succeeds at once.
+class PlayedBuild : public AutoBuildDeps {
+ public:
+  MOCK_METHOD(void, beginIteration, (const BuildReport& soFar), (override));
+  MOCK_METHOD(Result<>, runAgent, (const std::string& task), (override));
+  MOCK_METHOD(Result<Snapshot>, snapshot, (), (override));
+  MOCK_METHOD(std::optional<CommandOutcome>, prepare, (), (override));
+  MOCK_METHOD(CommandOutcome, runCmd, (const std::string& command), (override));
+  MOCK_METHOD(Judgement, judge, (std::string_view diff, std::string_view verification), (override));
+  MOCK_METHOD(ReviewResult, review, (std::string_view diff), (override));
+  MOCK_METHOD(std::vector<CheckSkillOutcome>, checks, (std::string_view diff, std::string_view verification),
+              (override));
+  MOCK_METHOD(void, emitFrame, (const std::string& json), (override));
+  MOCK_METHOD(void, emitText, (const std::string& text), (override));
+};
+
 class BuildLoopTest : public testing::Test {
  protected:
+  BuildLoopTest() {
+    wanted.spec = "Make it work";
+    wanted.criteria = {{"c1", "it works"}};
+    wanted.buildCmd = "make";
+    wanted.testCmd = "make test";
+    succeed();
+  }
+
+  // At once, in each step.
+  void succeed() {
+    ON_CALL(build, runAgent).WillByDefault([this](const std::string& task) {
+      tasks.push_back(task);
+      ++commits;
+      return Result<>();
+    });
+    ON_CALL(build, snapshot).WillByDefault([this] { return Result<Snapshot>({lastCommit(), "diff"}); });
+    ON_CALL(build, runCmd).WillByDefault([this](const std::string& command) {
+      return CommandOutcome{command, command + " says", command == "make" || testsPass};
+    });
+    ON_CALL(build, judge).WillByDefault([this](auto&&...) { return judgement(); });
+    ON_CALL(build, review).WillByDefault(Return(ReviewResult{.verdict = "pass"}));
+    ON_CALL(build, checks).WillByDefault(Return(std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}));
+    ON_CALL(build, emitFrame).WillByDefault([this](const std::string& frame) { note(frame); });
+  }
+
   // The report, as it is about the last commit.
   BuildReport run() {
-    auto report =
-        autonomousLoop(context, goal, deps, {[this](std::string frame) { note(frame); }, [](std::string_view) {}});
-    report.keepOnlyFor("commit " + std::to_string(commits));
+    auto report = autonomousLoop(context, wanted, caps, build);
+    report.keepOnlyFor(lastCommit());
     return report;
   }
 
+  std::string lastCommit() const { return "commit " + std::to_string(commits); }
+
   void note(const std::string& frame) {
-    frames.push_back(json::Value::parse(frame));
-    auto type = frames.back()["type"].get<std::string>();
-    types.push_back(type == "test" ? "test " + frames.back()["cmd"].get<std::string>() : type);
+    auto json = json::Value::parse(frame);
+    auto type = json["type"].get<std::string>();
+    types.push_back(type == "test" ? "test " + json["cmd"].get<std::string>() : type);
   }
 
   // "met" for all, for as long as `unmetRounds` have passed.
@@ -38,29 +79,12 @@ class BuildLoopTest : public testing::Test {
   }
 
   Context context;
-  BuildGoal goal{.spec = "Make it work",
-                 .criteria = {{"c1", "it works"}},
-                 .buildCmd = "make",
-                 .testCmd = "make test",
-                 .maxIterations = 3,
-                 .maxReviewRemediations = 2};
+  RunRecord wanted;
+  BuildCaps caps{.maxIterations = 3, .maxReviewRemediations = 2};
   std::vector<std::string> tasks, types;
-  std::vector<json::Value> frames;
   int judged = 0, unmetRounds = 0, commits = 0;
   bool couldJudge = true, testsPass = true;
-  AutoBuildDeps deps{.runAgent =
-                         [this](auto&, const std::string& task) {
-                           tasks.push_back(task);
-                           ++commits;
-                           return Result<>();
-                         },
-                     .runCmd =
-                         [this](auto&, const std::string& command) {
-                           return CommandOutcome{command, command + " says", command == "make" || testsPass};
-                         },
-                     .commit = [this](auto&) { return Result<std::string>("commit " + std::to_string(commits)); },
-                     .diff = [this](auto&) { return Result<std::string>("diff " + std::to_string(commits)); },
-                     .judge = [this](auto&&...) { return judgement(); }};
+  testing::NiceMock<PlayedBuild> build;
 };
 
 TEST_F(BuildLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
@@ -70,7 +94,7 @@ TEST_F(BuildLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
   EXPECT_TRUE(report.testsPassed && report.buildPassed && !report.stopped);
   EXPECT_EQ(report.judgedCommit, "commit 2");
   EXPECT_THAT(types, ElementsAre("iteration", "test make", "test make test", "criterion", "iteration", "test make",
-                                 "test make test", "criterion"));
+                                 "test make test", "criterion", "gate", "check"));
   EXPECT_THAT(tasks.at(0), testing::Not(HasSubstr("This is iteration")));
   EXPECT_THAT(tasks.at(1), HasSubstr("This is iteration 2. Previous attempt did not fully pass.\n"
                                      "Still unmet:\n- it works (seen)\n\nLatest test output:\nBUILD COMMAND: make\n"));
@@ -87,9 +111,8 @@ TEST_F(BuildLoopTest, EndsAtItsLimit) {
 }
 
 TEST_F(BuildLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
-  goal.maxIterations = 10;
-  deps.review = [](auto&&...) { return ReviewResult{.findings = {{"major", "no test"}}, .reviewer = "openai"}; };
-  deps.checks = [](auto&&...) { return std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}; };
+  caps.maxIterations = 10;
+  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{"major", "no test"}}, .reviewer = "openai"}));
   auto report = run();
   EXPECT_EQ(report.iterations, 3);
   EXPECT_EQ(report.reviewRemediations, 2);
@@ -99,7 +122,7 @@ TEST_F(BuildLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
 }
 
 TEST_F(BuildLoopTest, AReviewThatNobodyMadeSendsNobodyBack) {
-  deps.review = [](auto&&...) { return ReviewResult{.skipped = true}; };
+  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.skipped = true}));
   EXPECT_EQ(run().iterations, 1);
 }
 
@@ -118,13 +141,10 @@ TEST_F(BuildLoopTest, AJudgeThatCannotRunIsAskedTwice) {
 
 // Cut off anywhere, it says so, and calls nothing met that nobody has looked at.
 TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
-  deps.review = [](auto&&...) { return ReviewResult{.verdict = "pass"}; };
-  deps.checks = [](auto&&...) { return std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}; };
-  const auto whole = deps;
-  auto endIn = [this](auto step) {
-    return [this, step](auto&&... arguments) {
+  auto endWith = [this](auto result) {
+    return [this, result](auto&&...) {
       context.cancel();
-      return step(std::forward<decltype(arguments)>(arguments)...);
+      return result;
     };
   };
   struct Case {
@@ -133,22 +153,21 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
     bool isJudged;
   } const cases[] = {
       {"before it begins", [&] { context.cancel(); }, false},
-      {"agent", [&] { deps.runAgent = endIn(whole.runAgent); }, false},
-      {"commands", [&] { deps.runCmd = endIn(whole.runCmd); }, false},
+      {"agent", [&] { ON_CALL(build, runAgent).WillByDefault(endWith(Result<>())); }, false},
+      {"commands", [&] { ON_CALL(build, runCmd).WillByDefault(endWith(CommandOutcome{.passed = true})); }, false},
       {"judge",
        [&] {
-         deps.judge = endIn([](auto&&...) {
-           return Judgement{.results = {{"c1", "it works", "unmet", "nobody"}}, .failure = "nobody"};
-         });
+         const Judgement nobody{.results = {{"c1", "it works", "unmet", "nobody"}}, .failure = "nobody"};
+         ON_CALL(build, judge).WillByDefault(endWith(nobody));
        },
        true},
-      {"review", [&] { deps.review = endIn(whole.review); }, true},
-      {"checks", [&] { deps.checks = endIn(whole.checks); }, true},
+      {"review", [&] { ON_CALL(build, review).WillByDefault(endWith(ReviewResult{.verdict = "pass"})); }, true},
+      {"checks", [&] { ON_CALL(build, checks).WillByDefault(endWith(std::vector<CheckSkillOutcome>())); }, true},
   };
   for (const auto& [step, arrange, isJudged] : cases) {
     SCOPED_TRACE(step);
     context = Context();
-    deps = whole;
+    succeed();
     arrange();
     auto report = run();
     EXPECT_TRUE(report.stopped);
@@ -159,13 +178,11 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
 }
 
 TEST_F(BuildLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
-  deps.review = [](auto&&...) { return ReviewResult(); };
-  int turns = 0;
-  deps.runAgent = [&](auto&, auto&) -> Result<> {
-    ++commits;
-    if (++turns == 2) return fail("out of credit");
+  ON_CALL(build, review).WillByDefault(Return(ReviewResult()));
+  ON_CALL(build, runAgent).WillByDefault([&](auto&) -> Result<> {
+    if (++commits == 2) return fail("out of credit");
     return {};
-  };
+  });
   auto report = run();
   EXPECT_EQ(report.agentError, "out of credit");
   EXPECT_FALSE(report.testsPassed);
@@ -174,21 +191,21 @@ TEST_F(BuildLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
 }
 
 TEST_F(BuildLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
-  goal.maxIterations = 1;
-  goal.criteria = {{"", "one"}, {"", "two"}};
-  deps.review = [](auto&&...) -> ReviewResult { throw std::logic_error("not all is met"); };
-  deps.judge = [](auto&&...) { return Judgement{.results = {{"", "one", "unmet", ""}, {"", "two", "met", ""}}}; };
-  EXPECT_EQ(run().agentError, "");
+  caps.maxIterations = 1;
+  wanted.criteria = {{"", "one"}, {"", "two"}};
+  EXPECT_CALL(build, review).Times(0);
+  ON_CALL(build, judge).WillByDefault(Return(Judgement{.results = {{"", "one", "unmet", ""}, {"", "two", "met", ""}}}));
+  run();
 }
 
 TEST_F(BuildLoopTest, TheAgentHearsOfBothCommands) {
   unmetRounds = 9;
-  deps.runCmd = [](auto&, const std::string& command) {
+  ON_CALL(build, runCmd).WillByDefault([](const std::string& command) {
     if (command == "make") return CommandOutcome{command, "code.c:3: error: no such name\n", false};
     std::string output;
     for (int i = 0; i < 200; ++i) output += fmt::format("test {} ok\n", i);
     return CommandOutcome{command, output, true};
-  };
+  });
   run();
   auto shown = tasks.at(1).substr(tasks.at(1).find("BUILD COMMAND"));
   EXPECT_THAT(shown, testing::AllOf(HasSubstr("no such name"), HasSubstr("TEST STATUS: PASSED"), HasSubstr("199 ok")));
@@ -196,22 +213,21 @@ TEST_F(BuildLoopTest, TheAgentHearsOfBothCommands) {
 }
 
 TEST_F(BuildLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
-  auto commit = deps.commit;
-  deps.commit = [&](auto& context) -> Result<std::string> {
+  ON_CALL(build, snapshot).WillByDefault([&]() -> Result<Snapshot> {
     if (tasks.size() == 1) return fail(unfinished, "a rebase is under way");
-    return commit(context);
-  };
+    return Snapshot{lastCommit(), "diff"};
+  });
   EXPECT_EQ(run().criteria->at(0).status, "met");
   EXPECT_THAT(tasks.at(1), HasSubstr("COULD NOT BE COMMITTED:\na rebase is under way\n"));
   EXPECT_THAT(tasks.at(1), testing::Not(HasSubstr("STATUS")));
 
   tasks.clear();
-  goal.maxIterations = 1;
+  caps.maxIterations = 1;
   EXPECT_EQ(run().agentError, "snapshot build changes: a rebase is under way");
 }
 
 TEST_F(BuildLoopTest, WhatAStepThrowsIsReported) {
-  deps.judge = [](auto&&...) -> Judgement { throw std::bad_alloc(); };
+  ON_CALL(build, judge).WillByDefault(testing::Throw(std::bad_alloc()));
   auto report = run();
   EXPECT_NE(report.agentError, "");
   EXPECT_FALSE(report.testsPassed);
