@@ -130,7 +130,7 @@ void BuildWorker::beginIteration(const BuildReport& soFar) {
   report.lifecycleEvidence = run.lifecycleEvidence;
   run.report.text = json::encode(report);
   (void)persistRunManifest(*bridge_.config(), run);
-  onIteration_(soFar.iterations);
+  if (onIteration_) onIteration_(soFar.iterations);
 }
 
 Result<> BuildWorker::runAgent(const std::string& task) {

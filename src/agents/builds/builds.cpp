@@ -114,44 +114,6 @@ BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runti
 
 }  // namespace
 
-// The hooks of all who wait for one build: an attempt may be asked for again while it runs.
-class Builds::Listeners {
- public:
-  // False when the end has been told.
-  bool add(const BuildHooks& hooks) {
-    std::lock_guard lock(mutex_);
-    if (!isOver_) all_.push_back(hooks);
-    return !isOver_;
-  }
-  // The one who has begun the build gets a failure to begin as the result of that call.
-  void leave() {
-    std::lock_guard lock(mutex_);
-    all_.erase(all_.begin());
-  }
-  void tellIteration(std::int64_t number) {
-    std::unique_lock lock(mutex_);
-    auto all = all_;
-    lock.unlock();
-    for (const auto& each : all) {
-      if (each.onIteration) each.onIteration(number);
-    }
-  }
-  void tellEnd(const RunRecord& run) {
-    std::unique_lock lock(mutex_);
-    isOver_ = true;
-    auto all = std::exchange(all_, {});
-    lock.unlock();
-    for (const auto& each : all) {
-      if (each.onFinished) each.onFinished(run);
-    }
-  }
-
- private:
-  std::mutex mutex_;
-  std::vector<BuildHooks> all_;
-  bool isOver_ = false;
-};
-
 Room Builds::room() {
   Room room;
   room.answer("/code-agent/build", http::only("POST", http::with(&Builds::handleBuild, *this)));
@@ -289,10 +251,8 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
                                                     RunInputs inputs, BuildRequest request,
                                                     std::vector<runtime::EventEnvelope> opening, BuildHooks hooks,
                                                     const RunRecord& before) {
-  auto listeners = std::make_shared<Listeners>();
-  listeners->add(hooks);
-  inputs.onFinished = [this, listeners, before, callback = inputs.terminalResult](const RunRecord& finished,
-                                                                                  auto& saved) {
+  inputs.onFinished = [this, onFinished = std::move(hooks.onFinished), before, callback = inputs.terminalResult](
+                          const RunRecord& finished, auto& saved) mutable {
     try {
       // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
       bool hasBegun = !finished.report.text.empty();
@@ -301,26 +261,16 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
     } catch (...) {
       reportException("the result of " + finished.id);  // others wait for it, too
     }
-    listeners->tellEnd(finished);
+    if (auto tell = std::exchange(onFinished, {})) tell(finished);  // the run keeps its inputs, but needn't keep that
   };
   run->setInputs(std::move(inputs));
   auto limit = std::chrono::seconds(request.caps.maxWallClockSecs);
-  {
-    std::lock_guard lock(mutex_);
-    std::erase_if(listeners_, [](auto& each) { return each.second.expired(); });
-    listeners_[run->id] = listeners;
-  }
-  auto work = [this, run, listeners, request = std::move(request)](const Context& context,
-                                                                   const std::shared_ptr<Generation>& generation) {
-    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation, pause_,
-                       [&](std::int64_t number) { listeners->tellIteration(number); });
-    return worker.work();
+  auto work = [this, run, request = std::move(request), onIteration = std::move(hooks.onIteration)](
+                  const Context& context, const std::shared_ptr<Generation>& generation) {
+    return BuildWorker(bridge_, roles_, runs_.turns(), context, run, request, generation, pause_, onIteration).work();
   };
-  auto started = runs_.start(life.within(limit), run, std::move(opening), std::move(work));
-  if (started) return run;
-  listeners->leave();
-  listeners->tellEnd(run->record());
-  return fail(started.error());
+  TRY(runs_.start(life.within(limit), run, std::move(opening), std::move(work)));
+  return run;
 }
 
 // A resume that never began leaves the result of the build before.
@@ -384,12 +334,14 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
 }
 
 // For an attempt that was made already: tells its end as well.
-std::shared_ptr<AgentRun> Builds::joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks) {
-  std::unique_lock lock(mutex_);
-  auto found = listeners_.find(run->id);
-  auto listeners = found == listeners_.end() ? nullptr : found->second.lock();
-  lock.unlock();
-  if ((!listeners || !listeners->add(hooks)) && hooks.onFinished) hooks.onFinished(run->record());
+Result<std::shared_ptr<AgentRun>> Builds::joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks) {
+  if (!hooks.onFinished) return run;
+  TRY(bridge_.tasks().start("end of " + run->id, [run, hooks](auto&) {
+    (void)run->awaitEnd(Context());
+    auto finished = run->record();
+    auto held = run->lifecycle.take(Context());  // until that is stored, too
+    hooks.onFinished(finished);
+  }));
   return run;
 }
 

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <map>
-#include <mutex>
 
 #include "agents/builds/build_request.h"
 #include "agents/repositories/repositories.h"
@@ -15,7 +13,7 @@ class Models;
 
 namespace pelora::agents {
 
-// Called by the build's own thread. During onFinished that holds the run's `lifecycle`: whoever stops, resumes or
+// Called by threads of the build. During onFinished they hold the run's `lifecycle`: whoever stops, resumes or
 // inspects the run there waits for ever.
 struct BuildHooks {
   std::function<void(std::int64_t iteration)> onIteration;
@@ -43,13 +41,11 @@ class Builds {
   // Gives the run when it has begun. It ends with `life`.
   Result<std::shared_ptr<AgentRun>> start(const Context& life, BuildRequest request, BuildHooks hooks = {});
 
-  // An attempt is carried out once. Asked for again, it gives the same run, and `onFinished` is called at its end, or
-  // at once if that was before.
+  // An attempt is carried out once. Asked for again, it gives the same run, and only `onFinished` is called: at its
+  // end, or soon if that was before.
   Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {});
 
  private:
-  class Listeners;
-
   void handleBuild(http::Request& request, http::ResponseWriter& reply);
   void handleResume(http::Request& request, http::ResponseWriter& reply);
   void handleInterview(http::Request& request, http::ResponseWriter& reply);
@@ -65,7 +61,7 @@ class Builds {
   Result<> findRepository(const Context& context, BuildRequest& request);
   Result<> checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request);
   Result<RunCredentials> renewCredentials(const Context& context, AgentRun& run);
-  std::shared_ptr<AgentRun> joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks);
+  Result<std::shared_ptr<AgentRun>> joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks);
 
   Result<std::shared_ptr<AgentRun>> startWork(const Context& life, std::shared_ptr<AgentRun> run, RunInputs inputs,
                                               BuildRequest request, std::vector<runtime::EventEnvelope> opening,
@@ -81,8 +77,6 @@ class Builds {
   Roles& roles_;
   const Duration pause_;
   std::atomic<std::uint64_t> drafts_ = 0;  // of interviews
-  std::mutex mutex_;
-  std::map<std::string, std::weak_ptr<Listeners>> listeners_;  // by run
 };
 
 }  // namespace pelora::agents
