@@ -118,8 +118,9 @@ class Loop {
     report_.gateFindings = review.findings;
     tell("gate", "verdict", review.verdict, "degraded", review.degraded, "reviewer", review.reviewer, "findings",
          summarizeFindings(review.findings));
+    if (review.error) return false;  // which no agent can mend
     auto most = std::clamp<std::int64_t>(caps_.maxReviewRemediations, 0, 10);
-    if (review.passed() || review.skipped || report_.reviewRemediations >= most || isLast()) return false;
+    if (review.passed() || report_.reviewRemediations >= most || isLast()) return false;
     tell("remediation", "attempt", ++report_.reviewRemediations, "max", most);
     return mustMend_ = true;
   }

@@ -235,9 +235,8 @@ Judgement BuildWorker::judge(std::string_view diff, std::string_view verificatio
 
 ReviewResult BuildWorker::review(std::string_view diff) {
   auto run = run_->record();
-  auto hasLeft = [&] { return accountOf(*bridge_.config()) != run.account; };
   auto rules = skills(request_.reviewSkillIDs).map(limitSkills);
-  if (!rules) return {.findings = {{"major", rules.error().text()}}, .skipped = hasLeft()};
+  if (!rules) return {.findings = {{"major", rules.error().text()}}, .error = rules.error()};
   auto result = runLifecycleReview(roles_, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
   if (result.evidence) keep(*result.evidence);
   if (!result.error) return result;
@@ -249,7 +248,6 @@ ReviewResult BuildWorker::review(std::string_view diff) {
                     result.reviewer, signal));
   }
   result.findings.push_back({"major", "the independent review could not run on the device: " + error});
-  result.skipped = hasLeft() || mayPass(withKindOfWords(*result.error));  // no agent can mend that
   return result;
 }
 

@@ -21,9 +21,8 @@ struct ReviewResult {
   std::vector<ReviewFinding> findings;
   std::string reviewer;  // the provider's kind, such as "anthropic"; empty when none was found
   bool degraded = false;
-  bool skipped = false;  // nobody has looked at the change: there is nothing to mend
   std::optional<LifecycleStageEvidence> evidence = {};
-  std::optional<Error> error = {};  // why there is no judgement; for the user
+  std::optional<Error> error = {};  // why nobody has judged the change; for the user
 
   bool passed() const { return verdict == "pass"; }
 };

@@ -122,7 +122,7 @@ TEST_F(BuildLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
 }
 
 TEST_F(BuildLoopTest, AReviewThatNobodyMadeSendsNobodyBack) {
-  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.skipped = true}));
+  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.error = Error("nobody")}));
   EXPECT_EQ(run().iterations, 1);
 }
 

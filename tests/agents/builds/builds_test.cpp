@@ -251,6 +251,16 @@ TEST_F(BuildsTest, TellFirstWhatIsMissing) {
   EXPECT_THAT(toldOf(build(wanted)), testing::Not(HasSubstr("Proposed changes"))) << "there are none";
 }
 
+TEST_F(BuildsTest, HaveNothingMendedWhereNobodyCouldReview) {
+  auto wanted = request();
+  wanted.caps.maxReviewRemediations = 2;
+  roles.answers["review"] = fail("no reviewer");
+  EXPECT_THAT(toldOf(build(wanted)), HasSubstr("could not run on the device: no reviewer)"));
+  wanted.reviewSkillIDs = {7};
+  EXPECT_THAT(toldOf(build(wanted)), HasSubstr("skill 7 is unavailable)"));
+  EXPECT_EQ(agent.tasks.size(), 2u);
+}
+
 // The next process knows a build by its manifest alone.
 TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.json";
