@@ -13,10 +13,21 @@ namespace {
 
 using re2::RE2;
 
-bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
+// What "find" runs with the names that it finds.
+Words runByFind(Words words) {
+  static const RE2 before("-exec.*|-ok.*");
+  return from(words, before);
+}
 
-bool has(Words words, const RE2& pattern) {
-  return std::any_of(words.begin(), words.end(), [&](const auto& word) { return RE2::FullMatch(word.text, pattern); });
+bool deletes(std::string_view program) {
+  constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
+  return text::isOneOf(program, deleters);
+}
+
+// What the first word says: "grep".
+bool searchesFor(std::string_view program) {
+  constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
+  return text::isOneOf(program, searches);
 }
 
 // "ffmpeg" reads the files behind some options. All others it writes.
@@ -74,6 +85,15 @@ bool streams(const std::string& command) {
 
 }  // namespace
 
+bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
+
+Words from(Words words, const RE2& pattern) {
+  auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
+  return {std::find_if(words.begin(), words.end(), fits), words.end()};
+}
+
+bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty(); }
+
 std::string programOf(std::string_view word) {
   auto start = word.rfind('/') + 1;
   auto name = text::lower(word.substr(start));
@@ -82,15 +102,23 @@ std::string programOf(std::string_view word) {
   return std::string(word.substr(0, start).ends_with("bin/") ? word.substr(start) : word);
 }
 
-bool deletes(std::string_view program) {
-  constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
-  return text::isOneOf(program, deleters);
+bool deletesMuch(std::string_view program, Words words) {
+  static const RE2 all(R"((?s)-\w*[rRf]\w*|--recursive|--force|-delete|.*\{\}.*)");
+  return (program == "find" || deletes(program)) && has(words, all);
 }
 
-bool searchesFor(std::string_view program) {
-  constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
-  return text::isOneOf(program, searches);
+bool changesArguments(Words words) {
+  static const RE2 options(R"(--(?:write|fix|in-place|prefix|directory|work-tree)(?:=.*)?|-[iC])");
+  return has(words, options);
 }
+
+Reading readOf(std::string_view program, Words words) {
+  constexpr std::string_view readNames[] = {"ls", "find", "cd", "pushd", "test", "[", "[[", "echo", "printf"};
+  if (program == "cp" || searchesFor(program) || !runByFind(words).empty()) return Reading::allBelow;
+  return text::isOneOf(program, readNames) ? Reading::names : Reading::files;
+}
+
+std::vector<ShellWord> soughtByFind(Words words) { return {words.begin(), runByFind(words).begin()}; }
 
 bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
 
@@ -139,6 +167,12 @@ Effect effectOf(const std::string& command) {
   bool isGit = words[0] == "git" && words.size() > 1;
   bool isReader = isGit ? text::isOneOf(words[1], readersOfGit) : text::isOneOf(words[0], readers);
   return isReader || RE2::FullMatch(command, reads) ? Effect::reads : Effect::unknown;
+}
+
+bool listsFiles(const std::string& command) {
+  static const RE2 lists(R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|date|seq|npx)(?: .*)?|)"
+                         R"(git (?:diff\S*|grep|log|ls-\S+|show|status)(?: .*)?)");
+  return RE2::FullMatch(command, lists);
 }
 
 // New branches and tags are in nobody's way.

@@ -7,10 +7,18 @@
 
 #include "base/shell_command.h"
 
+namespace re2 {
+class RE2;
+}
+
 // What is known of single programs: a new one is taught here. A command's text is as `ShellStep` has it.
 namespace pelora::agents {
 
 using Words = std::span<const ShellWord>;  // of a command, the program first
+
+bool isOption(const ShellWord& word);
+Words from(Words words, const re2::RE2& pattern);  // the first that fits, and all behind it
+bool has(Words words, const re2::RE2& pattern);
 
 // The name under which rules know a program: "git" for "/usr/bin/git", "tsc" for "node_modules/.bin/tsc".
 std::string programOf(std::string_view word);
@@ -18,8 +26,17 @@ std::string programOf(std::string_view word);
 // Whether rules forbid some uses of the program, or it runs others, so that it counts also as another one's argument:
 // "sudo git push".
 bool isDelicate(std::string_view program);
-bool deletes(std::string_view program);      // "rm"
-bool searchesFor(std::string_view program);  // what its first word says: "grep"
+bool deletesMuch(std::string_view program, Words words);  // "rm -r"
+
+// What a program reads in the places that it names: as "ls", "cat" or "grep".
+enum class Reading { names, files, allBelow };
+Reading readOf(std::string_view program, Words words);
+
+// Where "find" looks, and for what.
+std::vector<ShellWord> soughtByFind(Words words);
+
+// Whether options say that a program changes the places behind them: "prettier --write".
+bool changesArguments(Words words);
 
 bool isInterpreter(std::string_view program);  // "python3"
 bool hasCode(Words words);                     // one gets its script as an argument: "python3 -c '…'"
@@ -34,6 +51,9 @@ struct Places {
   std::vector<ShellWord> read, written;
 };
 Places placesOf(std::string_view program, Words words);
+
+// Whether a command writes names of files that lie in the places that it names, and not what stands in these files.
+bool listsFiles(const std::string& command);
 
 // Whether a command reaches all worktrees of a repository, or all that the user works on, databases and servers too.
 bool changesForAll(const std::string& command);

@@ -16,7 +16,9 @@ namespace {
 
 using re2::RE2;
 
-// Where files lie whose names only other commands know.
+// Much of what commands write are names for others: behind "xargs" and "read", by "find -exec" and "$(…)". Which ones
+// isn't known, but where their files lie. One name stands for them all, as a shell would write it: "~/app/*" for what
+// "ls ~/app" writes, or one of these.
 constexpr auto inWorktree = "*", anywhere = "$";
 
 std::string textOf(Words words) {
@@ -24,16 +26,6 @@ std::string textOf(Words words) {
   for (const auto& word : words) texts.push_back(word.text);
   return text::join(texts, " ");
 }
-
-bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
-
-// From the first word that fits.
-Words from(Words words, const RE2& pattern) {
-  auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
-  return {std::find_if(words.begin(), words.end(), fits), words.end()};
-}
-
-bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty(); }
 
 // Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
 bool namesPlace(std::string_view text) {
@@ -54,7 +46,7 @@ class LineReader {
  public:
   LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
       : line_(line), worktree_(worktreeDir) {
-    shells_[0].folder = shells_[0].variables["PWD"] = folder.empty() ? worktreeDir : folder;
+    shells_[0].variables["PWD"] = folder.empty() ? worktreeDir : folder;
   }
 
   void readLine(std::string_view line);
@@ -64,16 +56,14 @@ class LineReader {
  private:
   // What a shell knows. One within brackets begins with the same.
   struct Shell {
-    std::string folder;                    // in which the next command runs
-    std::string formerFolder = "$OLDPWD";  // where "cd -" leads
     std::map<std::string, std::string> variables = {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}};
-    std::string output = inWorktree;  // where the files lie that the last command has named
+    std::string output = inWorktree;  // the name that stands for those which the last command has written
   };
 
   // Each kind of command, down to the programs that it runs in the end.
   void run(Words words);
   void runWrapped(Words words, Words wrapper);
-  void runShell(Words words);
+  void runShell(const std::string& program, Words words);
   void runGit(Words words);
   void runProgram(const std::string& program, Words words);
   void runLine(Words code);
@@ -86,19 +76,20 @@ class LineReader {
   std::string signatureOf(std::string_view program, Words arguments) const;
   bool isPlainFile(const ShellWord& word) const;
   void judge(std::string_view program, Words words, Effect effect);
-  bool readsSecrets(std::string_view program, Words words, const std::vector<ShellWord>& places, Effect effect) const;
+  std::string keysNamed(std::string_view program, Words words, Effect effect) const;
+  Places placesNamed(std::string_view program, Words words, Effect effect) const;
   void judgeInterpreter(std::string_view program, Words words);
+  void judgeAwk(const std::string& code);
   void judgeCode(std::string_view code);
   void noteChange(std::string_view change);
-  void noteChange(std::string_view change, const ShellWord& place, PathUse use = PathUse::write);
+  void noteChange(std::string_view change, const ShellWord& place);
 
   // What it changes in the shell.
   void changeFolder(std::string_view program, Words words);
   void noteVariable(const ShellWord& variable);
   void assign(const ShellWord& variable);
-  std::string namesWritten(const std::vector<ShellWord>& places) const;
-  std::string namesWritten(const std::string& code) const;
-  std::string namesRead() const { return isPiped_ ? shells_.back().output : anywhere; }  // else a file has them
+  std::string outputOf(std::string_view program, const std::vector<ShellWord>& places) const;
+  std::string outputOf(const std::string& code) const;
 
   std::string expanded(const std::string& text) const;
   std::string placeOf(const ShellWord& word) const;
@@ -112,6 +103,7 @@ class LineReader {
   std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
   bool isArgument_ = false;  // what runs is another program's argument, and may be a mere word there
   bool isPiped_ = false;     // the command reads what the one before it writes
+  std::string input_;        // the name that stands for those which it reads
   bool readsInput_ = false;  // variables have values that the line doesn't tell
 };
 
@@ -130,6 +122,7 @@ void LineReader::readLine(std::string_view line) {
       if (leadsOutside(file)) call.touchesOutside = true;
     }
     isPiped_ = command.isPiped;
+    input_ = isPiped_ ? shells_.back().output : anywhere;
     bool isProgram = !command.words.empty();  // which alone gets the variables in front of it
     for (const auto& variable : command.variables) isProgram ? noteVariable(variable) : assign(variable);
     if (isProgram) run(command.words);
@@ -149,7 +142,7 @@ void LineReader::run(Words words) {
   auto inner = text::isOneOf(program, wrappers) ? from(words.subspan(1), command) : Words();
   if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
-  if (isShell(program)) return runShell(words);
+  if (isShell(program)) return runShell(program, words);
   if (program == "eval" || program == "trap") return runLine(words.subspan(1));
   runProgram(program, words);
 }
@@ -163,10 +156,10 @@ void LineReader::runWrapped(Words words, Words wrapper) {
   RE2::FullMatch(textOf(wrapper), mark, &place);
   std::vector<ShellWord> all(words.begin(), words.end());
   for (auto& word : all) word.text = text::replaceAll(std::move(word.text), place, "{}");
-  runOnNames(all, namesRead());
+  runOnNames(all, input_);
 }
 
-void LineReader::runShell(Words words) {
+void LineReader::runShell(const std::string& program, Words words) {
   static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*");
   auto code = from(words, beforeCode), file = from(words.subspan(1), script);
   if (code.size() > 1) {
@@ -174,9 +167,7 @@ void LineReader::runShell(Words words) {
     for (const auto& argument : code.subspan(2)) assign({"@=" + argument.text});
     return runLine(code.subspan(1, 1));
   }
-  if (!file.empty() && !file.front().text.starts_with("/dev/")) {
-    return judge("", words, addStep(programOf(words.front().text), words.subspan(1)));
-  }
+  if (!file.empty() && !file.front().text.starts_with("/dev/")) return runProgram(program, words);
   call.isClear = false;  // it reads what to do
 }
 
@@ -200,13 +191,12 @@ void LineReader::runGit(Words words) {
 void LineReader::runProgram(const std::string& program, Words words) {
   static const RE2 pipe("/dev/.*");
   if ((program == "source" || program == ".") && has(words, pipe)) call.isClear = false;
-  auto given = namesRead();
   auto effect = addStep(program, words.subspan(1));
   judge(program, words, effect);
   judgeInterpreter(program, words);
   changeFolder(program, words);
   if (program == "read") {
-    for (const auto& name : placesOf(program, words).read) assign({fmt::format("{}={}", name.text, given)});
+    for (const auto& name : placesOf(program, words).read) assign({fmt::format("{}={}", name.text, input_)});
     readsInput_ = true;
   }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { assign(word); });
@@ -295,72 +285,72 @@ bool LineReader::isPlainFile(const ShellWord& word) const {
 
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Effect effect) {
-  static const RE2 all(R"((?s)-\w*[rRf]\w*|--recursive|--force|-delete|.*\{\}.*)");
-  static const RE2 writes(R"(--(?:write|fix|in-place|prefix|directory|work-tree)(?:=.*)?|-[iC])");
-  static const RE2 runsOthers("-exec.*|-ok.*");
-  auto [read, written] = placesOf(program, words);
-  if (readsSecrets(program, words, read, effect)) call.touchesSecrets = true;
+  auto keys = keysNamed(program, words, effect);
+  if (!keys.empty() && readOf(program, words) != Reading::names) call.touchesSecrets = true;
 
-  bool isUnknown = effect == Effect::unknown;
-  bool isRead = isUnknown ? !has(words, writes) : effect == Effect::reads;
-  auto use = isRead ? PathUse::read : PathUse::write;
-  // Where arguments may be anything, only those count that surely lead elsewhere.
+  auto [read, written] = placesNamed(program, words, effect);
+  auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
+  if (std::ranges::any_of(read, isOutside) || std::ranges::any_of(written, isOutside)) call.touchesOutside = true;
+  shells_.back().output = keys.empty() ? outputOf(program, read) : keys;
+
+  if (effect == Effect::reads) return;
+  auto change = deletesMuch(program, words) ? "delete" : "write";
+  for (const auto& place : written) noteChange(change, place);
+}
+
+// The first place with keys or sign-ins that a program names, if any.
+std::string LineReader::keysNamed(std::string_view program, Words words, Effect effect) const {
+  auto places = program == "find" ? soughtByFind(words) : placesOf(program, words).read;
+  bool isWhole = readOf(program, words) == Reading::allBelow;
+  auto isKey = [&](const ShellWord& place) {
+    bool isWord = effect == Effect::unknown && place.text.find_first_of("./$") == std::string::npos;
+    return !isWord && isSecret(place, isWhole);  // "npm test secrets"
+  };
+  auto key = std::ranges::find_if(places, isKey);
+  return key == places.end() ? "" : expanded(key->text);
+}
+
+// The places that a program names, else where it stands. One that may do anything does it there, too, and takes any
+// words, of which only those count that surely lead elsewhere.
+Places LineReader::placesNamed(std::string_view program, Words words, Effect effect) const {
+  auto [read, written] = placesOf(program, words);
+  bool isUnknown = effect == Effect::unknown, isChange = isUnknown && changesArguments(words);
   auto isWord = [&](const ShellWord& word) {
-    bool isInside = use == PathUse::read || word.text.starts_with('/') || !leadsOutside(word, use);
+    bool isInside = !isChange || word.text.starts_with('/') || !leadsOutside(word, PathUse::write);
     return isInside && !namesPlace(expanded(word.text));
   };
   if (isUnknown || text::isOneOf(program, {"echo", "printf", "git"})) {
     std::erase_if(read, isWord);
     std::erase_if(written, isWord);
   }
-  if (isUnknown || (read.empty() && written.empty())) {
+  if (isUnknown || written.empty()) {
     read.push_back({"."});
     written.push_back({"."});
   }
-  auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
-  if (std::ranges::any_of(read, isOutside) || std::ranges::any_of(written, isOutside)) call.touchesOutside = true;
-  auto& output = shells_.back().output = namesWritten(read);
-  auto sought = program == "find" ? words.first(words.size() - from(words, runsOthers).size()) : Words();
-  for (const auto& word : sought) {
-    if (!looksForSecrets(word.text)) continue;
-    output = word.text;
-    if (has(words, runsOthers)) call.touchesSecrets = true;  // a script may read the files that it's given
-  }
-  if (effect == Effect::reads) return;
-  auto change = (program == "find" || deletes(program)) && has(words, all) ? "delete" : "write";
-  for (const auto& place : written) noteChange(change, place, place.text == "." ? PathUse::write : use);
-}
-
-bool LineReader::readsSecrets(std::string_view program, Words words, const std::vector<ShellWord>& places,
-                              Effect effect) const {
-  static const RE2 onlyNames(R"(ls|find|cd|pushd|test|\[\[?|echo|printf)"), looksInto("-exec.*|-ok.*");
-  if (RE2::FullMatch(program, onlyNames) && !has(words, looksInto)) return false;
-  bool isWhole = program == "cp" || searchesFor(program) || has(words, looksInto);
-  return std::any_of(places.begin(), places.end(), [&](const ShellWord& place) {
-    bool isWord = effect == Effect::unknown && place.text.find_first_of("./$") == std::string::npos;
-    return !isWord && isSecret(place, isWhole);  // "npm test secrets"
-  });
+  return {std::move(read), std::move(written)};
 }
 
 // Code on the command line is as much a command as any other.
 void LineReader::judgeInterpreter(std::string_view program, Words words) {
-  static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
-  static const RE2 awkWrites(R"re(\bprintf?\b[^;}\n]*>\s*"([^"]+)")re");
   static const RE2 standardInput("-"), script("[^-].*");
-  if (program.ends_with("awk")) {
-    auto code = textOf(words);
-    if (RE2::PartialMatch(code, awkRuns)) call.isClear = false;
-    std::string file;
-    for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, awkWrites, &file);) noteChange("write", {file});
-  }
+  if (program.ends_with("awk")) judgeAwk(textOf(words));
   if (!isInterpreter(program)) return;
   if (hasCode(words)) return judgeCode(textOf(words));
   bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
-  bool isKnown = words.size() > 1 && (!isInLine || has(words.subspan(1), script));  // "python3 -u <<EOF" isn't
-  if (isKnown && !has(words, standardInput)) return;
+  bool hasNone = words.size() == 1 || (isInLine && !has(words.subspan(1), script));  // "python3 -u <<EOF"
+  if (!hasNone && !has(words, standardInput)) return;
+  if (!isInLine) return void(call.isClear = false);
   // What stands in front of it is for others, unless it reads what these have written.
   auto own = line_.substr(std::min(line_.find(textOf(words)), line_.size()));
-  isInLine ? judgeCode(own.find("<<") == own.npos ? line_ : own) : void(call.isClear = false);
+  judgeCode(own.find("<<") == own.npos ? line_ : own);
+}
+
+void LineReader::judgeAwk(const std::string& code) {
+  static const RE2 runs(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
+  static const RE2 writes(R"re(\bprintf?\b[^;}\n]*>\s*"([^"]+)")re");
+  if (RE2::PartialMatch(code, runs)) call.isClear = false;
+  std::string file;
+  for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, writes, &file);) noteChange("write", {file});
 }
 
 void LineReader::judgeCode(std::string_view text) {
@@ -384,9 +374,9 @@ void LineReader::noteChange(std::string_view change) {
   if (change == "delete" || call.changesOutside.empty()) call.changesOutside = change;
 }
 
-void LineReader::noteChange(std::string_view change, const ShellWord& place, PathUse use) {
+void LineReader::noteChange(std::string_view change, const ShellWord& place) {
   static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/(.*))?)");
-  if (!leadsOutside(place, use) || isDevice(placeOf(place))) return;
+  if (!leadsOutside(place, PathUse::write) || isDevice(placeOf(place))) return;
   std::string name;
   bool isTemporary = RE2::FullMatch(changedPlace(placeOf(place), worktree_), temporary, &name);
   bool isWhole = change == "delete" && (name.empty() || std::string_view("*?$`{[").find(name[0]) != std::string::npos);
@@ -396,12 +386,11 @@ void LineReader::noteChange(std::string_view change, const ShellWord& place, Pat
 void LineReader::changeFolder(std::string_view program, Words words) {
   static const RE2 back("popd|-");
   if (!text::isOneOf(program, {"cd", "pushd", "popd"})) return;
-  auto& shell = shells_.back();
   auto places = placesOf(program, words).read;
-  auto next = has(words, back) ? shell.formerFolder : places.empty() ? "~" : placeOf(places.front());
+  auto next = has(words, back) ? expanded("$OLDPWD") : places.empty() ? "~" : placeOf(places.front());
   if (next != worktree_) call.surroundings += "cd " + next + " ";
-  shell.formerFolder = std::exchange(shell.folder, next);
-  shell.variables["PWD"] = next;
+  auto& variables = shells_.back().variables;
+  variables["OLDPWD"] = std::exchange(variables["PWD"], next);
 }
 
 void LineReader::noteVariable(const ShellWord& variable) {
@@ -422,26 +411,20 @@ void LineReader::assign(const ShellWord& variable) {
   value = leadsOutside({given}) ? placeOf({given}) : given;
 }
 
-// Much of what commands write are names for others, behind "xargs" and "read" and by "$(…)". This is where these lie.
-std::string LineReader::namesWritten(const std::vector<ShellWord>& places) const {
-  static const RE2 folder("pwd|git rev-parse --show-toplevel"), newFile("mktemp(?: .*)?");
-  static const RE2 parentFolder("(?s)dirname .*"), withoutFolder("(?s)(?:basename|date|seq) .*");
-  static const RE2 lists(R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|npx)(?: .*)?|)"
-                         R"(git (?:diff\S*|grep|log|ls-\S+|show|status)(?: .*)?)");
+std::string LineReader::outputOf(std::string_view program, const std::vector<ShellWord>& places) const {
   const auto& step = call.steps.back().text;
-  const auto& shell = shells_.back();
-  if (RE2::FullMatch(step, folder)) return shell.folder;
-  if (RE2::FullMatch(step, newFile)) return std::string(worktree_);  // what the line makes is its own
-  if (RE2::FullMatch(step, parentFolder)) return placeOf(places[0]) + "/..";
-  if (RE2::FullMatch(step, withoutFolder)) return inWorktree;
-  bool isList = RE2::FullMatch(step, lists);
-  for (const auto& place : isList ? places : std::vector<ShellWord>()) {
-    if (leadsOutside(place, PathUse::write) || looksSecret(place.text)) return placeOf(place) + "/*";
+  if (step == "pwd" || step == "git rev-parse --show-toplevel") return expanded("$PWD");
+  if (program == "mktemp") return std::string(worktree_);  // what the line makes is its own
+  if (program == "dirname") return placeOf(places[0]) + "/..";
+  if (program == "basename") return inWorktree;
+  if (!listsFiles(step)) return input_;
+  for (const auto& place : places) {
+    if (leadsOutside(place, PathUse::write)) return placeOf(place) + "/*";
   }
-  return isPiped_ ? shell.output : isList ? inWorktree : anywhere;
+  return isPiped_ ? input_ : inWorktree;
 }
 
-std::string LineReader::namesWritten(const std::string& code) const {
+std::string LineReader::outputOf(const std::string& code) const {
   LineReader inner(line_, worktree_, {});
   inner.shells_ = {shells_.back()};
   inner.shells_[0].output = anywhere;
@@ -460,14 +443,14 @@ std::string LineReader::expanded(const std::string& text) const {
     code += quoted;
     name += inBraces + mark;
     auto known = variables.find(std::isdigit(name[0]) ? "@" : name);
-    result += before + (!code.empty() ? namesWritten(code) : known == variables.end() ? whole : known->second);
+    result += before + (!code.empty() ? outputOf(code) : known == variables.end() ? whole : known->second);
   }
   return result + std::string(rest);
 }
 
 std::string LineReader::placeOf(const ShellWord& word) const {
   auto place = expanded(word.text);
-  const auto& folder = shells_.back().folder;
+  const auto& folder = shells_.back().variables.at("PWD");
   bool isAbsolute = place.find_first_of("/~$`") == 0;
   return isAbsolute || folder.empty() ? place : fmt::format("{}/{}", folder, place);
 }

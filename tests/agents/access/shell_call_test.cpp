@@ -30,6 +30,8 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "npm test & sleep 5; kill %1",
       "go list ./... | grep -v vendor | xargs go test",
       "npx eslint $(cat files.txt)",
+      "npx eslint -f unix src | cut -d: -f1 | sort -u | xargs sed -i 's/a/b/'",
+      "seq 1 5 | xargs -I{} npm test -- --shard={}/5",
       "FOO=1 npm test",
       "env CI=1 npm test",
       "export CI=1; npm test",
