@@ -324,8 +324,8 @@ Places LineReader::placesNamed(std::string_view program, Words words, Effect eff
     std::erase_if(written, isWord);
   }
   if (isUnknown || written.empty()) {
-    read.push_back({"."});
-    written.push_back({"."});
+    read.push_back({"$PWD"});
+    written.push_back({"$PWD"});
   }
   return {std::move(read), std::move(written)};
 }
@@ -413,7 +413,7 @@ void LineReader::assign(const ShellWord& variable) {
 
 std::string LineReader::outputOf(std::string_view program, const std::vector<ShellWord>& places) const {
   const auto& step = call.steps.back().text;
-  if (step == "pwd" || step == "git rev-parse --show-toplevel") return expanded("$PWD");
+  if (step == "pwd" || step == "git rev-parse --show-toplevel") return placeOf(places[0]);
   if (program == "mktemp") return std::string(worktree_);  // what the line makes is its own
   if (program == "dirname") return placeOf(places[0]) + "/..";
   if (program == "basename") return inWorktree;

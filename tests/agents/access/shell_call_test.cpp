@@ -343,6 +343,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "npx prettier --write ~/app/src",
       "ROOT=~/app; npx prettier --write $ROOT",
       "(cd a/b && make); make -C ../x",
+      "cd \"$(git -C ~/app rev-parse --show-toplevel)\" && npm ci",
       "pip install -e ~/app",
       "npm --prefix ~/app install",
       "ROOT=$(git rev-parse --git-common-dir)/..; cp -r src \"$ROOT/\"",
