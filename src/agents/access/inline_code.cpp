@@ -2,8 +2,6 @@
 
 #include <re2/re2.h>
 
-#include "agents/access/known_commands.h"
-
 namespace pelora::agents {
 
 namespace {
@@ -21,9 +19,32 @@ std::string withoutWrittenText(std::string_view given) {
   return code;
 }
 
+// What an interpreter runs: none when it's a file, empty when it comes from another command.
+std::optional<std::string> codeFor(Words words, std::string_view line) {
+  static const RE2 standardInput("-"), script("[^-].*");
+  auto command = textOf(words);
+  if (hasCode(words)) return command;
+  bool isInLine = line.find("<<") != line.npos;
+  bool hasNone = words.size() == 1 || (isInLine && !has(words.subspan(1), script));  // "python3 -u <<EOF"
+  if (!hasNone && !has(words, standardInput)) return std::nullopt;
+  if (!isInLine) return "";
+  // What stands in front of it is for others, unless it reads what these have written.
+  auto own = line.substr(std::min(line.find(command), line.size()));
+  return std::string(own.find("<<") == own.npos ? line : own);
+}
+
+InlineCode readAwk(const std::string& code) {
+  static const RE2 runs(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
+  static const RE2 writes(R"re(\bprintf?\b[^;}\n]*>\s*"([^"]+)")re");
+  InlineCode read{.startsPrograms = RE2::PartialMatch(code, runs)};
+  std::string file;
+  for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, writes, &file);) read.writesTo.push_back(file);
+  return read;
+}
+
 }  // namespace
 
-InlineCode readInlineCode(std::string_view given) {
+InlineCode readInlineCode(std::string_view program, Words words, std::string_view line) {
   static const RE2 startsPrograms(
       R"(\bsystem\s*\(|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
@@ -33,7 +54,11 @@ InlineCode readInlineCode(std::string_view given) {
       R"re(\b(?:rm|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|)re"
       R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
   static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)"), name(R"re(["'`]([^"'`\s]{2,})["'`])re");
-  auto code = withoutWrittenText(given);
+  if (program.ends_with("awk")) return readAwk(textOf(words));
+  auto given = codeFor(words, line);
+  if (!given) return {};
+  if (given->empty()) return {.startsPrograms = true};
+  auto code = withoutWrittenText(*given);
   InlineCode read{.startsPrograms = RE2::PartialMatch(code, startsPrograms),
                   .reachesOut = RE2::PartialMatch(code, reachesOut) && !namesOnlyThisComputer(code),
                   .changesFiles = RE2::PartialMatch(code, changesFiles),

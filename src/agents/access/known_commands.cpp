@@ -85,6 +85,12 @@ bool streams(const std::string& command) {
 
 }  // namespace
 
+std::string textOf(Words words) {
+  std::vector<std::string> texts;
+  for (const auto& word : words) texts.push_back(word.text);
+  return text::join(texts, " ");
+}
+
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
 Words from(Words words, const RE2& pattern) {
@@ -123,7 +129,7 @@ std::vector<ShellWord> soughtByFind(Words words) { return {words.begin(), runByF
 bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
 
 bool isInterpreter(std::string_view program) {
-  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
+  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|\w*awk)");
   return RE2::FullMatch(program, interpreter);
 }
 

@@ -16,6 +16,7 @@ namespace pelora::agents {
 
 using Words = std::span<const ShellWord>;  // of a command, the program first
 
+std::string textOf(Words words);
 bool isOption(const ShellWord& word);
 Words from(Words words, const re2::RE2& pattern);  // the first that fits, and all behind it
 bool has(Words words, const re2::RE2& pattern);

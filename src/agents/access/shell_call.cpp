@@ -21,12 +21,6 @@ using re2::RE2;
 // "ls ~/app" writes, or one of these.
 constexpr auto inWorktree = "*", anywhere = "$";
 
-std::string textOf(Words words) {
-  std::vector<std::string> texts;
-  for (const auto& word : words) texts.push_back(word.text);
-  return text::join(texts, " ");
-}
-
 // Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
 bool namesPlace(std::string_view text) {
   static const RE2 elsewhere(R"(~(?:/.*)?|(?:.*/)?\.\.(?:/.*)?|[$`].*/.*)");
@@ -78,9 +72,7 @@ class LineReader {
   void judge(std::string_view program, Words words, Effect effect);
   std::string keysNamed(std::string_view program, Words words, Effect effect) const;
   Places placesNamed(std::string_view program, Words words, Effect effect) const;
-  void judgeInterpreter(std::string_view program, Words words);
-  void judgeAwk(const std::string& code);
-  void judgeCode(std::string_view code);
+  void judgeCode(std::string_view program, Words words);
   void noteChange(std::string_view change);
   void noteChange(std::string_view change, const ShellWord& place);
 
@@ -193,7 +185,7 @@ void LineReader::runProgram(const std::string& program, Words words) {
   if ((program == "source" || program == ".") && has(words, pipe)) call.isClear = false;
   auto effect = addStep(program, words.subspan(1));
   judge(program, words, effect);
-  judgeInterpreter(program, words);
+  if (isInterpreter(program)) judgeCode(program, words);
   changeFolder(program, words);
   if (program == "read") {
     for (const auto& name : placesOf(program, words).read) assign({fmt::format("{}={}", name.text, input_)});
@@ -313,52 +305,28 @@ std::string LineReader::keysNamed(std::string_view program, Words words, Effect 
 // The places that a program names, else where it stands. One that may do anything does it there, too, and takes any
 // words, of which only those count that surely lead elsewhere.
 Places LineReader::placesNamed(std::string_view program, Words words, Effect effect) const {
-  auto [read, written] = placesOf(program, words);
   bool isUnknown = effect == Effect::unknown, isChange = isUnknown && changesArguments(words);
+  bool takesWords = isUnknown || text::isOneOf(program, {"echo", "printf", "git"});
   auto isWord = [&](const ShellWord& word) {
     bool isInside = !isChange || word.text.starts_with('/') || !leadsOutside(word, PathUse::write);
     return isInside && !namesPlace(expanded(word.text));
   };
-  if (isUnknown || text::isOneOf(program, {"echo", "printf", "git"})) {
-    std::erase_if(read, isWord);
-    std::erase_if(written, isWord);
+  auto places = placesOf(program, words);
+  for (auto* named : {&places.read, &places.written}) {
+    if (takesWords) std::erase_if(*named, isWord);
+    if (isUnknown || named->empty()) named->push_back({"$PWD"});
   }
-  if (isUnknown || written.empty()) {
-    read.push_back({"$PWD"});
-    written.push_back({"$PWD"});
-  }
-  return {std::move(read), std::move(written)};
+  return places;
 }
 
 // Code on the command line is as much a command as any other.
-void LineReader::judgeInterpreter(std::string_view program, Words words) {
-  static const RE2 standardInput("-"), script("[^-].*");
-  if (program.ends_with("awk")) judgeAwk(textOf(words));
-  if (!isInterpreter(program)) return;
-  if (hasCode(words)) return judgeCode(textOf(words));
-  bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
-  bool hasNone = words.size() == 1 || (isInLine && !has(words.subspan(1), script));  // "python3 -u <<EOF"
-  if (!hasNone && !has(words, standardInput)) return;
-  if (!isInLine) return void(call.isClear = false);
-  // What stands in front of it is for others, unless it reads what these have written.
-  auto own = line_.substr(std::min(line_.find(textOf(words)), line_.size()));
-  judgeCode(own.find("<<") == own.npos ? line_ : own);
-}
-
-void LineReader::judgeAwk(const std::string& code) {
-  static const RE2 runs(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
-  static const RE2 writes(R"re(\bprintf?\b[^;}\n]*>\s*"([^"]+)")re");
-  if (RE2::PartialMatch(code, runs)) call.isClear = false;
-  std::string file;
-  for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, writes, &file);) noteChange("write", {file});
-}
-
-void LineReader::judgeCode(std::string_view text) {
-  auto code = readInlineCode(text);
+void LineReader::judgeCode(std::string_view program, Words words) {
+  auto code = readInlineCode(program, words, isTooMuch(line_.size()) ? "" : line_);
   if (code.startsPrograms) call.isClear = false;
   if (code.reachesOut) call.network = true;
   if (code.usesHome) call.touchesOutside = true;
   if (code.usesHome && code.changesFiles) noteChange("write");
+  for (const auto& file : code.writesTo) noteChange("write", {file});
   std::error_code none;
   for (const auto& name : code.names) {
     if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
