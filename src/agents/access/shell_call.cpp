@@ -50,7 +50,8 @@ class LineReader {
  private:
   // What a shell knows. One within brackets begins with the same.
   struct Shell {
-    std::map<std::string, std::string> variables = {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}};
+    // "-" is the folder to which "cd -" leads.
+    std::map<std::string, std::string> variables = {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}, {"-", "$OLDPWD"}};
     std::string output = inWorktree;  // the name that stands for those which the last command has written
   };
 
@@ -355,10 +356,10 @@ void LineReader::changeFolder(std::string_view program, Words words) {
   static const RE2 back("popd|-");
   if (!text::isOneOf(program, {"cd", "pushd", "popd"})) return;
   auto places = placesOf(program, words).read;
-  auto next = has(words, back) ? expanded("$OLDPWD") : places.empty() ? "~" : placeOf(places.front());
-  if (next != worktree_) call.surroundings += "cd " + next + " ";
   auto& variables = shells_.back().variables;
-  variables["OLDPWD"] = std::exchange(variables["PWD"], next);
+  auto next = has(words, back) ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
+  if (next != worktree_) call.surroundings += "cd " + next + " ";
+  variables["-"] = std::exchange(variables["PWD"], next);
 }
 
 void LineReader::noteVariable(const ShellWord& variable) {
