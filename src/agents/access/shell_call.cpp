@@ -288,7 +288,11 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
 
   if (effect == Effect::reads) return;
   auto change = deletesMuch(program, words) ? "delete" : "write";
-  for (const auto& place : written) noteChange(change, place);
+  // A link in the worktree, as in "make PYTHON=$PWD/.venv/bin/python", may be there only to be read.
+  bool isSure = effect == Effect::changes || changesArguments(words);
+  for (const auto& place : written) {
+    if (isSure || place.text == "$PWD" || leadsOutside(place)) noteChange(change, place);
+  }
 }
 
 // The first place with keys or sign-ins that a program names, if any.
