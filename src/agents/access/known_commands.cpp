@@ -24,7 +24,7 @@ bool deletes(std::string_view program) {
   return text::isOneOf(program, deleters);
 }
 
-// What the first word says: "grep".
+// For what its first word says.
 bool searchesFor(std::string_view program) {
   constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
   return text::isOneOf(program, searches);

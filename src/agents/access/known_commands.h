@@ -27,17 +27,15 @@ std::string programOf(std::string_view word);
 // Whether rules forbid some uses of the program, or it runs others, so that it counts also as another one's argument:
 // "sudo git push".
 bool isDelicate(std::string_view program);
-bool deletesMuch(std::string_view program, Words words);  // "rm -r"
 
-// What a program reads in the places that it names: as "ls", "cat" or "grep".
+// What a program reads in the places that it names: as "ls", as "cat", or as "grep".
 enum class Reading { names, files, allBelow };
 Reading readOf(std::string_view program, Words words);
 
-// Where "find" looks, and for what.
-std::vector<ShellWord> soughtByFind(Words words);
+std::vector<ShellWord> soughtByFind(Words words);  // where it looks, and for what
 
-// Whether options say that a program changes the places behind them: "prettier --write".
-bool changesArguments(Words words);
+bool changesArguments(Words words);                       // as "prettier --write" does, whatever the program
+bool deletesMuch(std::string_view program, Words words);  // as "rm -r"
 
 bool isInterpreter(std::string_view program);  // "python3"
 bool hasCode(Words words);                     // one gets its script as an argument: "python3 -c '…'"
@@ -53,7 +51,7 @@ struct Places {
 };
 Places placesOf(std::string_view program, Words words);
 
-// Whether a command writes names of files that lie in the places that it names, and not what stands in these files.
+// Whether a command writes names of files in the places that it names, and not what stands in these files.
 bool listsFiles(const std::string& command);
 
 // Whether a command reaches all worktrees of a repository, or all that the user works on, databases and servers too.

@@ -158,6 +158,7 @@ TEST(Ruleset, ChangesGoWhereLinksLead) {
       {"find usr/share/ -name '*.js' | xargs sed -i s/a/b/", "write"},
       {"rm -rf usr/", "delete"},
       {"node node_modules/lib/a.js", ""},
+      {"make PYTHON=$PWD/usr/bin/python3 test", ""},
   };
   for (auto [line, change] : commands) EXPECT_EQ(readShellCall(line, worktree.string()).changesOutside, change) << line;
 }
