@@ -27,6 +27,11 @@ using GiveTools = std::function<Result<TurnTools>(const Context& context, const 
 // For agents that else give up a call after some minutes: a tool may have to wait for the user.
 inline constexpr int longestToolCall = 7 * 24 * 60 * 60;  // seconds
 
+// How long codex waits for our tool server, which takes its time to start on a busy computer. By itself it goes on
+// after half a minute without the tools, and may tell of documents that it couldn't make. A chat gives it up after five
+// minutes of silence.
+inline constexpr int slowestToolServer = 4 * 60;  // seconds
+
 // An attachment.
 struct TurnFile {
   fs::path path;  // a copy that the agent may read

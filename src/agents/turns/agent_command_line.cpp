@@ -86,6 +86,7 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   }
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;
+  invocation.variables["MCP_TIMEOUT"] = "60000";  // ms, and no longer; else claude goes on without them after 30 s
   add(words, {"--mcp-config", json::encode(json::object("mcpServers", json::object("pelora", *tools))),
               "--allowedTools", "mcp__pelora"});
   if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
@@ -113,6 +114,8 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
   add("mcp_servers.pelora.command", tools->command);
   add("mcp_servers.pelora.args", tools->arguments);
   add("mcp_servers.pelora.default_tools_approval_mode", "approve");
+  add("mcp_servers.pelora.required", true);
+  add("mcp_servers.pelora.startup_timeout_sec", slowestToolServer);
   add("mcp_servers.pelora.tool_timeout_sec", longestToolCall);
 }
 

@@ -460,6 +460,7 @@ TEST_F(Codex, AsksForToolsOfOursThatTheUserShallAllow) {
   start();
   auto server = sent("thread/start")["config"]["mcp_servers"]["pelora"];
   EXPECT_EQ(server["default_tools_approval_mode"], "approve");
+  EXPECT_EQ(server["required"], true) << "codex would work without them, and tell of what it couldn't make";
   EXPECT_EQ(server["tools"].dump(), R"({"import":{"approval_mode":"prompt"}})");
   told("status");
   auto asked = events->pop(patience())->data.approval.value();

@@ -163,8 +163,9 @@ runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, run
 // Starts a thread, or goes on with one.
 Result<std::string> CodexAdapter::openThread(const Context& context, const std::string& threadID,
                                              const json::Raw& parameters) {
-  auto open = [&] {
-    return codex_->call<CodexThreadReply>(context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
+  auto open = [&] {  // answered once the tool server has started
+    return codex_->call<CodexThreadReply>(context, threadID.empty() ? "thread/start" : "thread/resume", parameters,
+                                          60s + std::chrono::seconds(slowestToolServer));
   };
   auto opened = open();
   if (!opened && !threadID.empty() && opened.error().text().find("archived") != std::string::npos) {

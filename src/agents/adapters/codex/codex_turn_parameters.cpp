@@ -48,10 +48,9 @@ Permissions permissionsFor(const runtime::ExecutionRequest& request) {
 }
 
 json::Value settingsOf(const TurnTools& tools) {
-  json::Value server{{"command", tools.command.front()},
-                     {"args", tools.arguments()},
-                     {"default_tools_approval_mode", "approve"},
-                     {"tool_timeout_sec", longestToolCall}};
+  json::Value server{{"command", tools.command.front()},         {"args", tools.arguments()},
+                     {"default_tools_approval_mode", "approve"}, {"required", true},
+                     {"startup_timeout_sec", slowestToolServer}, {"tool_timeout_sec", longestToolCall}};
   for (const auto& tool : tools.asked) server["tools"][tool]["approval_mode"] = "prompt";
   return server;
 }
