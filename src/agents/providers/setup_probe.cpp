@@ -53,8 +53,12 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   auto last = status_.last(countsAtMost);
   if (last && (last->authenticated || status_.takes() >= times_.patience)) return *last;
   (void)renewal.awaitEnd(last ? context.within(times_.patience) : context);
-  return status_.last(countsAtMost)
-      .value_or(ManagedSetupStatus{.verified = executable_.verified, .message = unfinishedVersionCheck});
+  return status_.last(countsAtMost).value_or(unanswered());
+}
+
+// On a busy machine a program may take a minute to start. It is installed all the same.
+ManagedSetupStatus ManagedSetupProbe::unanswered() const {
+  return {.installed = executable_.mode.found, .verified = executable_.verified, .message = unfinishedVersionCheck};
 }
 
 // On a busy machine it may take too long, which says nothing of whoever was signed in a while ago.
@@ -73,8 +77,8 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
     return status;
   };
   if (!executable_.mode.found) return unusable("CLI is not installed");
-  auto version = ask(context.within(8s), {"--version"});
-  if (tookTooLong(version)) return unusable(unfinishedVersionCheck);
+  auto version = ask(context.within(times_.answer), {"--version"});
+  if (tookTooLong(version)) return unanswered();
   if (!version.succeeded()) return unusable("CLI version check failed");
   status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
   const auto& agent = factsOf(executable_.cli);
@@ -82,7 +86,7 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
     return unusable("Managed Claude helper is not installed");
   status.installed = true;
 
-  auto signIn = ask(context.within(times_.signIn), agent.statusArguments);
+  auto signIn = ask(context.within(times_.answer), agent.statusArguments);
   if (tookTooLong(signIn)) return unusable(unfinishedSignInCheck);
   status.authenticated = tellsSignIn(signIn, agent);
   return status.authenticated ? status : unusable("CLI authentication is required");
@@ -108,7 +112,7 @@ Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::s
 ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent) {
   auto executable = managedCLISetup(launcher, context, agent);
   if (!executable) return {.message = "Provider setup is unavailable"};
-  return ManagedSetupProbe(launcher, std::move(*executable)).status(context);
+  return ManagedSetupProbe(launcher, std::move(*executable)).status(context.within(18s));  // somebody looks at a page
 }
 
 runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried) {
@@ -118,7 +122,7 @@ runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const Man
                                 .testedMinimum = tried.minimum,
                                 .testedMaximum = tried.maximum,
                                 .checkedAt = Time::now()};
-  if (!status.installed) {
+  if (!status.installed || status.message == unfinishedVersionCheck) {  // its user may well be signed in
     health.state = "unavailable";
     health.message = orElse(status.message, "Provider CLI is not installed");
   } else if (!status.authenticated) {

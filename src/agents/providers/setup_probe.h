@@ -23,15 +23,15 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
-// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. That goes on when a caller has
-// waited long enough, and the last answer counts meanwhile. Any thread may call.
+// Asks the program itself, which takes a second or two, and minutes when the computer is busy or the program hangs.
+// That goes on when a caller has waited long enough, and the last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
   struct Times {
     Duration holds = 3s;            // how long an answer is good enough
     Duration signedInHolds = 1min;  // the same, when it is that all is well
     Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
-    Duration signIn = 10s;          // for the program to tell whether it is signed in
+    Duration answer = 2min;         // of the program, which may take a minute to start on a busy computer
   };
   ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, Times times);
   ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable)
@@ -40,6 +40,7 @@ class ManagedSetupProbe {
   ManagedSetupStatus status(const Context& context);
 
  private:
+  ManagedSetupStatus unanswered() const;
   Result<ManagedSetupStatus> askAgain(const Context& context) const;
   ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
@@ -50,7 +51,7 @@ class ManagedSetupProbe {
   KeptAnswer<ManagedSetupStatus> status_;
 };
 
-// The status of the program that would be found now.
+// The status of the program that would be found now. Takes up to 18 s.
 ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent);
 
 // A newer version is "ready" all the same.

@@ -60,7 +60,11 @@ TEST_F(SetUp, AsksOnceAlsoWhenTheFirstCallerIsInAHurry) {
   install("codex", "echo asked >> \"$HOME/log\"; while [ -e \"$HOME/busy\" ]; do sleep 0.01; done; echo 1.0", ":");
   program("busy", "");
   ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value());
-  EXPECT_EQ(probe.status(patience.within(1ms)).message, "CLI version check did not finish in time");
+  auto unanswered = probe.status(patience.within(1ms));
+  EXPECT_EQ(
+      unanswered,
+      (ManagedSetupStatus{.installed = true, .verified = true, .message = "CLI version check did not finish in time"}));
+  EXPECT_EQ(managedHealth(unanswered, {}).state, "unavailable") << "nobody need sign in";
   fs::remove(home() / "busy");
   for (int i = 0; i < 2; ++i) EXPECT_EQ(probe.status(patience).version, "1.0");
   EXPECT_EQ(files::read(home() / "log").value(), "asked\n");
@@ -102,7 +106,7 @@ TEST_F(SetUp, AProgramThatHangsIsWhatItWasBefore) {
 TEST_F(SetUp, NobodyIsSignedOutByABusyMachine) {
   install("codex", "echo 1.0", "[ -e \"$HOME/busy\" ] && { echo asked >> \"$HOME/log\"; exec sleep 100; }; :");
   ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
-                          {.holds = 0s, .signedInHolds = 0s, .signIn = 300ms});
+                          {.holds = 0s, .signedInHolds = 0s, .answer = 300ms});
   while (!probe.status(patience).authenticated) ASSERT_TRUE(patience.sleep(1ms));
   program("busy", "");
   while (files::read(home() / "log").value_or("").find("asked\nasked\n") == std::string::npos) {
