@@ -37,15 +37,18 @@ Result<std::string> askEngine(const Context& context, const std::string& program
 
 }  // namespace
 
+std::string installedEngine() {
+  auto path = environmentVariable("PATH");
+  return findProgram("podman", path) && !findProgram("docker", path) ? "podman" : "docker";
+}
+
 EngineInfo detectEngine(const Context& context) {
   auto docker = askEngine(context, "docker",
                           {{"version", "--format", "{{.Server.Version}}"}, {"info", "--format", "{{.ServerVersion}}"}});
   if (docker) return {.available = true, .engine = "docker", .version = *docker};
   auto podman = askEngine(context, "podman", {{"info", "--format", "{{.Version.Version}}"}});
   if (podman) return {.available = true, .engine = "podman", .version = *podman};
-  auto path = environmentVariable("PATH");
-  bool isPodman = findProgram("podman", path) && !findProgram("docker", path);
-  return {.engine = isPodman ? "podman" : "docker", .error = (isPodman ? podman : docker).error().text()};
+  return {.error = (installedEngine() == "podman" ? podman : docker).error().text()};
 }
 
 bool ContainerEngine::hasImage(const Context& context) const {

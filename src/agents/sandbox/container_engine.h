@@ -9,10 +9,13 @@
 
 namespace pelora::agents {
 
+// "podman" where only that is installed, else "docker".
+std::string installedEngine();
+
 // The container engine on this machine, if one is running.
 struct EngineInfo {
   bool available = false;
-  std::string engine = "docker";  // or "podman"
+  std::string engine = installedEngine();
   std::string version, error;
 
   void members(auto&& json) {

@@ -121,6 +121,7 @@ TEST_F(ContainerTest, NeedsAnEngineThatAnswers) {
   if (findProgram("docker", environmentVariable("PATH"))) return;  // of the machine
   auto info = detectEngine(machine.patience);
   EXPECT_EQ(info.engine + ": " + info.error, "podman: no storage");
+  EXPECT_EQ(EngineInfo().engine, "podman") << "also before it has answered";
 }
 
 TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {
