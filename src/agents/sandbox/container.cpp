@@ -12,8 +12,9 @@ namespace {
 
 // Starts the container and removes it when this script's input ends, which also happens when this process is killed.
 // Prints a line when the container runs, or else the error. If the removal fails, it is tried again until the container
-// is gone: the engine may be away for a minute, or for good. After the end of this process it gives up after twenty
-// minutes, as the next bridge removes what is left.
+// is gone. An engine that fails for a minute has ended, and its containers with it. Only podman's live on without it,
+// so their first process is killed. After the end of this process it gives up after twenty minutes, as the next bridge
+// removes what is left.
 constexpr auto caretaker = R"(
 trap '' PIPE
 engine=$1 name=$2
@@ -33,7 +34,10 @@ until "$engine" stop -t 5 "$name"; "$engine" rm -f "$name"; do
     [ "$left" ] || exit 0
     failures=0
   fi
-  [ $failures -lt 10 ] || exit 0
+  if [ $failures -ge 10 ]; then
+    pkill -KILL -P $(pgrep -d, -f "[c]onmon .*-n $name ")
+    exit 0
+  fi
   [ $tries -lt 50 ] || kill -0 $PPID || exit 1
   sleep $((tries < 60 ? tries : 60))
 done

@@ -86,12 +86,15 @@ TEST_F(ContainerTest, GoesAsSoonAsTheEngineLetsIt) {
   }
 }
 
-// Somebody may quit or remove it while a run is at work, which would wait for ever.
+// Somebody may quit or remove it while a run is at work, which would wait for ever. Podman's containers don't end then.
 TEST_F(ContainerTest, IsGoneWithItsEngine) {
   auto container = fakes::need(start());
+  auto monitor = machine.program("path/conmon", "/bin/sleep 100; :");
+  auto alive = fakes::need(Child::start({.program = monitor, .arguments = {"-n", "box", "--full-attach"}}, {}));
   machine.program("path/sleep", "");
   machine.program("path/docker", "exit 1");
   EXPECT_TRUE(container->stop(30s));
+  EXPECT_TRUE(alive->wait(machine.patience));
 }
 
 TEST_F(ContainerTest, TellsWhyThereIsNone) {
