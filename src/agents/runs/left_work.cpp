@@ -64,17 +64,21 @@ void LeftWork::collectAll(const Context& context) {
 
 void LeftWork::collectFromContainers(const Context& context) {
   for (auto* turn : turns_) {
-    auto ended = turn->endLeftTurns(context);
-    if (!ended) bridge_.logf("[code-agent] containers of an earlier process: {}", ended.error().text());
-    for (auto pause = 1s; !ended; pause = std::min(2 * pause, 60s)) {
+    for (auto pause = 1s;; pause = std::min(2 * pause, 60s)) {
+      auto left = turn->endLeftTurns(context);
+      auto isFree = [&](const RunRecord& run) {
+        return left && run.containerLeft && !run.running() && turn->takes(run) && !text::isOneOf(run.id, *left);
+      };
+      for (const auto& run : runs_.all()) {
+        if (!run->is(isFree)) continue;
+        run->update([](RunRecord& record) { record.containerLeft = false; });
+        collect(context, *run);
+      }
+      if (left && left->empty()) break;
+      auto why = left ? text::join(*left, ", ") + " can't be removed yet" : left.error().text();
+      if (pause == 1s) bridge_.logf("[code-agent] containers of an earlier process: {}", why);
       if (!context.sleep(pause)) return;
-      ended = turn->endLeftTurns(context);
     }
-  }
-  for (const auto& run : runs_.all()) {
-    if (!run->is([](const RunRecord& record) { return record.containerLeft && !record.running(); })) continue;
-    run->update([](RunRecord& record) { record.containerLeft = false; });
-    collect(context, *run);
   }
 }
 

@@ -1,7 +1,5 @@
 #include "agents/sandbox/container.h"
 
-#include <set>
-
 #include "agents/turns/agent_turn.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -175,27 +173,28 @@ Result<> Container::stop(Duration patience) {
               name_);
 }
 
-Result<> removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner) {
-  auto limit = context.within(removalTime);
-  auto containersWith = [&](std::string_view label, std::string_view value) -> Result<std::set<std::string>> {
-    auto filter = fmt::format("label={}{}", label, value);
-    auto listed = run(limit, {.program = engine, .arguments = {"ps", "-aq", "--filter", filter}});
+Result<std::vector<std::string>> removeLeftContainers(const Context& context, const std::string& engine,
+                                                      const std::string& owner) {
+  using Words = std::vector<std::string>;
+  auto call = [&](Words arguments) {
+    return run(context.within(removalTime), {.program = engine, .arguments = std::move(arguments)});
+  };
+  auto containersWith = [&](std::string_view label, std::string_view value) -> Result<Words> {
+    auto listed = call({"ps", "-a", "--filter", fmt::format("label={}{}", label, value), "--format", "{{.Names}}"});
     TRY(listed.succeeded());
-    std::set<std::string> ids;
+    Words names;
     for (auto line : text::split(text::trim(listed.output), "\n")) {
-      if (!line.empty()) ids.emplace(line);
+      if (!line.empty()) names.emplace_back(line);
     }
-    return ids;
+    return names;
   };
   auto left = TRY(containersWith(ownerLabel, owner));
-  if (left.empty()) return {};
-  for (const auto& own : TRY(containersWith(processLabel, thisProcess()))) left.erase(own);
-  if (left.empty()) return {};
-  std::vector<std::string> words{"rm", "-f"};
-  words.insert(words.end(), left.begin(), left.end());
-  auto removed = run(limit, {.program = engine, .arguments = std::move(words)}).succeeded();
-  if (removed) return {};
-  return fail(stillWorks, "{}", removed.error().text());
+  if (left.empty()) return left;
+  const auto own = TRY(containersWith(processLabel, thisProcess()));
+  std::erase_if(left, [&](const auto& name) {
+    return text::isOneOf(name, own) || call({"rm", "-f", name}).succeeded().has_value();
+  });
+  return left;
 }
 
 }  // namespace pelora::agents

@@ -66,8 +66,9 @@ class Container {
   std::unique_ptr<Child> caretaker_;
 };
 
-// Removes containers that earlier processes of this bridge have left. Fails with `stillWorks` when one is still there,
-// and with another error when the engine doesn't answer.
-Result<> removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner);
+// Removes containers that earlier processes of this bridge have left. Returns the names of those that can't be removed
+// yet, and fails when the engine doesn't answer.
+Result<std::vector<std::string>> removeLeftContainers(const Context& context, const std::string& engine,
+                                                      const std::string& owner);
 
 }  // namespace pelora::agents

@@ -11,9 +11,11 @@ namespace pelora::agents {
 
 namespace {
 
+constexpr std::string_view prefix = "pelora-sbx-";
+
 // Bridges of other users, or with other data folders, also count their runs from 1.
 std::string containerName(const TurnTask& task) {
-  return fmt::format("pelora-sbx-{}-{}", task.run.id, toHex(sha256(task.run.folder())).substr(0, 8));
+  return fmt::format("{}{}-{}", prefix, task.run.id, toHex(sha256(task.run.folder())).substr(0, 8));
 }
 
 // The agent's working folder in its container.
@@ -24,6 +26,11 @@ fs::path folderOf(const TurnTask& task) {
 }
 
 }  // namespace
+
+std::string runOfContainer(std::string_view name) {
+  if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
+  return std::string(name.substr(0, name.rfind('-')));
+}
 
 bool reachesLoopback(const Context& context, const Container& container) {
   auto address = container.hostAddress(context);

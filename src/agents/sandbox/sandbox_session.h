@@ -20,6 +20,9 @@ struct SandboxParts {
   Duration removalTime;  // after which people are told that a container is still there
 };
 
+// The id of the run that the container of this name was started for.
+std::string runOfContainer(std::string_view name);
+
 // Whether programs in the container reach this machine's loopback address. There they could have the bridge run
 // commands outside, so such a container doesn't isolate them.
 bool reachesLoopback(const Context& context, const Container& container);

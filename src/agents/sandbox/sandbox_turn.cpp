@@ -60,18 +60,23 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
 
 // Containers may be left in an engine that isn't the preferred one any more. Many users have both programs but one
 // engine: one that only fails is taken for unused when the other answers, or when it hasn't started in good time.
-Result<> SandboxTurn::endLeftTurns(const Context& context) {
+Result<std::vector<std::string>> SandboxTurn::endLeftTurns(const Context& context) {
+  std::vector<std::string> runs;
   std::optional<Error> silent;
   bool answers = false;
   for (const auto* program : {"docker", "podman"}) {
     auto removed = removeLeftContainers(context, program, bridge_.device().installID());
-    if (removed) answers = true;
-    if (removed || removed.error().is(errors::notFound)) continue;
-    if (removed.error().is(stillWorks) || removed.error().is(errors::timedOut)) return removed;
-    silent = removed.error().in(program);
+    if (removed) {
+      answers = true;
+      for (const auto& container : *removed) runs.push_back(runOfContainer(container));
+      continue;
+    }
+    if (removed.error().is(errors::timedOut)) return removed;
+    if (!removed.error().is(errors::notFound)) silent = removed.error().in(program);
   }
   bool mayBegin = !answers && Clock::now() < begun_ + 2 * removalTime_;
-  return silent && mayBegin ? fail(*silent) : Result<>();
+  if (silent && mayBegin) return fail(*silent);
+  return runs;
 }
 
 SandboxTurn::State SandboxTurn::state(const Context& context) {

@@ -23,7 +23,7 @@ class SandboxTurn : public AgentTurn {
 
   Result<> run(const Context& context, const TurnTask& task) override;
 
-  Result<> endLeftTurns(const Context& context) override;
+  Result<std::vector<std::string>> endLeftTurns(const Context& context) override;
 
   struct State {
     EngineInfo engine;

@@ -98,8 +98,9 @@ class AgentTurn {
   // by then, also in a container, since its folder is committed next. Errors are for the user.
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;
 
-  // Removes containers of earlier processes. Fails as long as one may still be there.
-  virtual Result<> endLeftTurns(const Context&) { return {}; }
+  // Removes containers of earlier processes. Returns the ids of runs whose container is still there, and fails as long
+  // as that can't be told.
+  virtual Result<std::vector<std::string>> endLeftTurns(const Context&) { return {}; }
 };
 
 }  // namespace pelora::agents

@@ -4,8 +4,10 @@
 #include "agents/turns/agent_turn.h"
 #include "engine.h"
 
+using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 using testing::StartsWith;
 
@@ -62,11 +64,11 @@ TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
 TEST_F(ContainerTest, OfAnEarlierProcessIsRemovedByTheNext) {
   fakes::need(files::create(machine.home() / "labels", "run --label pelora.bridge=bridge-1 --label pelora.process=2 "));
   EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-2"));
-  EXPECT_THAT(docker.calls(), Not(HasSubstr("rm"))) << "it is another bridge's";
+  EXPECT_THAT(docker.calls(), Not(HasSubstr("rm -f"))) << "it is another bridge's";
   fakes::need(files::create(machine.home() / "trouble", "[ $1 != rm ] || exit 1"));
-  EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-1").error().is(stillWorks));
+  EXPECT_THAT(removeLeftContainers(machine.patience, "docker", "bridge-1").value(), ElementsAre("b0c5"));
   fs::remove(machine.home() / "trouble");
-  EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-1"));
+  EXPECT_THAT(removeLeftContainers(machine.patience, "docker", "bridge-1").value(), IsEmpty());
   EXPECT_THAT(docker.calls(), EndsWith("rm -f b0c5\n"));
 }
 

@@ -158,6 +158,19 @@ TEST_F(SandboxTurnTest, CollectsWorkThoughItsEngineRunsNoMore) {
   EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
 }
 
+TEST_F(SandboxTurnTest, OneContainerThatStaysHoldsUpNoOtherWork) {
+  for (auto* id : {"run-7", "run-8"}) leaveKilled(id);
+  auto trouble = R"(case "$*" in *pelora.bridge=*) echo pelora-sbx-run-7-0; exit ;; rm*) exit 1 ;; esac)";
+  fakes::need(files::create(user.home() / "trouble", trouble));
+  Runs next{*user.bridge, launcher, broker, answers, store, {&turn}};
+  auto collecting = std::async(std::launch::async, [&] { next.room().loops.at(1).work(user.patience); });
+  while (user.git({"show", "work-run-8:code"}) != "half") ASSERT_TRUE(user.patience.sleep(5ms));
+  EXPECT_EQ(user.git({"show", "work-run-7:code"}), "first");
+  fs::remove(user.home() / "trouble");
+  collecting.get();
+  EXPECT_EQ(user.git({"show", "work-run-7:code"}), "half");
+}
+
 TEST_F(SandboxTurnTest, BeginsInTheProjectsFolderOfARepository) {
   user.write("app/web/page", "");
   user.commitAll("Web");
