@@ -60,9 +60,9 @@ bool Connection::awaitRequest() {
 }
 
 bool Connection::serveOne() {
-  RequestHead head;
+  RequestHead head{{.context = context_, .stream = nullptr}};
   auto refusal = readHead(head);
-  if (!refusal) return answer(std::move(head));
+  if (!refusal) return answer(head);
   refuse(*refusal);
   return false;
 }
@@ -100,16 +100,10 @@ void Connection::refuse(const Refusal& refusal) {
 }
 
 // Whether the connection can go on.
-bool Connection::answer(RequestHead head) {
-  auto body = std::make_shared<RequestBody>(*stream_, context_, head, limits_.bodyTime);
-  SocketReply reply(stream_, phase_, context_, head, *body);
-  Request request{.method = std::move(head.method),
-                  .path = std::move(head.path),
-                  .query = std::move(head.query),
-                  .rawPath = std::move(head.rawPath),
-                  .headers = std::move(head.headers),
-                  .context = context_,
-                  .stream = body};
+bool Connection::answer(RequestHead& request) {
+  auto body = std::make_shared<RequestBody>(*stream_, context_, request, limits_.bodyTime);
+  SocketReply reply(stream_, phase_, context_, request, *body);
+  request.stream = body;
   try {
     handler_(request, reply);
   } catch (...) {

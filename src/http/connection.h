@@ -39,7 +39,7 @@ class Connection {
   bool serveOne();
   std::optional<Refusal> readHead(RequestHead& head);
   void refuse(const Refusal& refusal);
-  bool answer(RequestHead head);
+  bool answer(RequestHead& request);
   void linger();
 
   const std::shared_ptr<SocketStream> stream_;

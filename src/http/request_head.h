@@ -9,13 +9,8 @@
 
 namespace pelora::http {
 
-// The first lines of a request, understood.
-struct RequestHead {
-  std::string method;
-  std::string path;     // decoded, without the query
-  std::string query;    // as sent, without "?"
-  std::string rawPath;  // as sent
-  Headers headers;
+// A request whose first lines are understood, and what they say about its body and its connection.
+struct RequestHead : Request {
   bool http10 = false;
   bool keepAlive = true;         // the client may send more requests after this one
   bool expectsContinue = false;  // the client waits for a word before it sends the body
