@@ -52,7 +52,6 @@ void runAndRelay(Bridge& bridge, const Context& client, Generation& generation, 
 
 void attach(const Context& client, const std::shared_ptr<Generation>& generation, http::ResponseWriter& reply,
             const std::function<std::vector<std::string>()>& more) {
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
   http::startEventStream(reply);
   auto joined = generation ? generation->subscribe() : Generation::Joined{.done = true};
   if (!joined.grounding.empty()) (void)http::writeSSE(reply, "grounding_sources", joined.grounding);

@@ -68,7 +68,6 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
                     .disableGrounding = chat->disableGrounding,
                     .account = accountOf(*config)};
   if (!chat->stream) return answerAtOnce(request.context.within(longestAnswer_), std::move(question), reply);
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
   question.conversationID = text::trim(chat->conversationID);
   if (question.conversationID.empty()) {
     question.conversationID = text::trim(request.headers.get("X-Pelora-Conversation-Id"));

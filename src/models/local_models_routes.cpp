@@ -201,7 +201,6 @@ void handleInstall(Request& request, ResponseWriter& reply, Models& models, wiki
   if (!catalogue) return http::writeError(reply, 502, "fetch manifest: " + catalogue.error().text());
   auto model = catalogue->findModel(id);
   if (!model) return http::writeError(reply, 404, "model id not in manifest: " + id);
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
 
   http::startEventStream(reply);
   auto report = [&](const Progress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };

@@ -110,7 +110,6 @@ void Studio::handleVideoStudioChat(http::Request& request, http::ResponseWriter&
   auto session = sessionOf(*bridge.config());  // somebody else may sign in meanwhile
   auto workspace = workspaces_.findFor(reply, wanted->projectID, "chat");
   if (!workspace) return;
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
 
   const auto id = std::to_string(wanted->conversationID);
   auto context = bridge.context().child();

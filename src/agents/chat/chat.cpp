@@ -60,7 +60,6 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   if (id.empty() || isTaken || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
   auto folder = conversationFolder(*bridge.config(), account, id);
   if (!folder) return refuse(500, "prepare workspace: " + folder.error().text());
-  if (!reply.canFlush()) return refuse(500, "streaming not supported by this transport");
   auto service = resolveOpenRouterOverride(bridge, access);
   if (!service) return refuse(400, service.error().text());
   auto subscription = prepareSubscriptionEnvironment(bridge, access);

@@ -210,7 +210,6 @@ void SetUp::handleSetupInstallCli(http::Request& request, http::ResponseWriter& 
 void SetUp::install(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
   if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
   if (agent == "opencode") return http::writeError(reply, 400, "OpenCode is managed by the desktop installation");
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
   http::startEventStream(reply);
   // The context ends when nobody reads any more.
   auto tell = [&](const auto& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };

@@ -142,7 +142,6 @@ http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entr
     auto watching = watched->take(request.context.within(0s), entry->key);
     auto held = watching ? running->take(request.context, entry->key) : fail(watching.error());
     if (!held) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
-    if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
 
     http::startEventStream(reply);
     auto onLeaving = request.context.onCancel([&] { watching->held.reset(); });
