@@ -144,8 +144,8 @@ Result<std::string> cloudGet(const Context& context, const CloudSession& session
   return jsonOf(TRY(session.fetch(context, request)));
 }
 
-Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
-                                  std::string body) {
+Result<std::string> cloudPost(const Context& context, const CloudSession& session, std::string_view path,
+                              std::string body) {
   auto request = session.post(path, std::move(body), 30s);
   request.headers.set("Idempotency-Key", newUUID());
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));

@@ -76,14 +76,8 @@ std::string refusalText(const http::ClientResponse& refusal);
 // "HTTP 409: reason" and has the kinds of remoteHostRequest(); errors::unavailable when a proxy has answered.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration time = 15s);
-Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
-                                  std::string body);
-
-template <class T>
 Result<std::string> cloudPost(const Context& context, const CloudSession& session, std::string_view path,
-                              const T& value) {
-  return cloudPostText(context, session, path, json::encode(value));
-}
+                              std::string body);
 
 // A call that the service has for this machine rather than for its user: JSON there, where there is a body, and back.
 // Only the context limits its time. A refusal reads "HTTP 409: reason", and its kind tells what to do: signInExpired

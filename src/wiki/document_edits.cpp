@@ -69,8 +69,8 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   auto change = lastChange(bridge_.database(), context).value_or(0);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
   auto answer = cloudPost(bridge_.context(), session, product::cloud::documents,
-                          json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
-                                       json::OmitEmpty, "Visibility", "private", "IsPublished", false));
+                          json::encode(json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
+                                                    json::OmitEmpty, "Visibility", "private", "IsPublished", false)));
   if (!answer && isLost(answer.error())) {
     fetchAgain(bridge_.context().within(20s));
     if (auto found = findCreated(bridge_.context(), document, change); found && *found) return std::move(**found);
@@ -135,8 +135,9 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
     auto replaced = TRY(textToReplace(context, session, edit));
     body = markup::markdownToEditor(clean, replaced);
   }
-  auto reply = cloudPost(context, session, pathOf(edit.id),
-                         json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty));
+  auto reply =
+      cloudPost(context, session, pathOf(edit.id),
+                json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 

@@ -52,10 +52,11 @@ Result<LifecycleResolvedProfile> askAsUser(const Bridge& bridge, const Context& 
   auto session = sessionOf(*bridge.config());
   if (session.account.userID == 0 || role.empty()) return fail("lifecycle profile target is incomplete");
   if (session.account != account) return fail("somebody else has signed in");
-  auto answer = TRY_IN("resolve lifecycle profile",
-                       cloudPost(context, session, product::cloud::lifecycleProfiles,
-                                 json::object("Role", role, "TargetType", conversationID == 0 ? "user" : "conversation",
-                                              "TargetID", conversationID)));
+  auto answer = TRY_IN(
+      "resolve lifecycle profile",
+      cloudPost(context, session, product::cloud::lifecycleProfiles,
+                json::encode(json::object("Role", role, "TargetType", conversationID == 0 ? "user" : "conversation",
+                                          "TargetID", conversationID))));
   auto profile = TRY_IN("decode lifecycle profile", json::decode<LifecycleResolvedProfile>(std::move(answer)));
   if (!isFor(profile, role, conversationID) || profile.taskOwnerUserID != account.userID) {
     return fail("resolved lifecycle profile target does not match its request");
