@@ -7,7 +7,7 @@ namespace pelora {
 
 namespace {
 
-thread_local const CloudSession* onlyFor = nullptr;
+thread_local const CloudSession* asker = nullptr;  // see SignedInAs
 
 // A service that talks JSON never begins like this.
 bool isPage(const http::ClientResponse& response) { return text::trim(response.body).starts_with('<'); }
@@ -99,14 +99,14 @@ CloudSession sessionOf(const Config& config) { return {accountOf(config), config
 
 Result<CloudSession> signedIn(const Bridge& bridge) {
   auto session = sessionOf(*bridge.config());
-  if (onlyFor && session.account != onlyFor->account) session = *onlyFor;  // else the token may have been renewed
+  if (asker && session.account != asker->account) session = *asker;  // else the token may have been renewed
   if (!session.token.empty()) return session;
   return fail("nobody is signed in - open Pelora Desktop and sign in there");
 }
 
-OnlyFor::OnlyFor(CloudSession asker) : asker_(std::move(asker)), former_(std::exchange(onlyFor, &asker_)) {}
+SignedInAs::SignedInAs(CloudSession session) : asker_(std::move(session)), former_(std::exchange(asker, &asker_)) {}
 
-OnlyFor::~OnlyFor() { onlyFor = former_; }
+SignedInAs::~SignedInAs() { asker = former_; }
 
 Result<CloudSession> signedIn(const Bridge& bridge, const Account& account) {
   auto session = sessionOf(*bridge.config());

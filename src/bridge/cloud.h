@@ -46,12 +46,12 @@ Result<CloudSession> signedIn(const Bridge& bridge);
 
 // While it lives, signedIn() gives this account on this thread, also once another workspace is open: a request is
 // carried out for the account that made it.
-class OnlyFor {
+class SignedInAs {
  public:
-  explicit OnlyFor(CloudSession asker);
-  ~OnlyFor();
-  OnlyFor(const OnlyFor&) = delete;
-  OnlyFor& operator=(const OnlyFor&) = delete;
+  explicit SignedInAs(CloudSession session);
+  ~SignedInAs();
+  SignedInAs(const SignedInAs&) = delete;
+  SignedInAs& operator=(const SignedInAs&) = delete;
 
  private:
   const CloudSession asker_;

@@ -152,7 +152,7 @@ Result<LastAnswer> LocalChat::withOrWithoutTools(const std::string& model,
 }
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
-  const OnlyFor asker(sessionOf(*bridge_.config()));
+  const SignedInAs asker(sessionOf(*bridge_.config()));
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
                                               {.useTools = useTools,
                                                .disableGrounding = question.disableGrounding,
@@ -164,7 +164,7 @@ Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& 
   if (useTools) turn.request.tools = openAIToolSchemas(toolbox_, context);
   turn.useTool = [this, &question](const Context& context, std::string_view name,
                                    const json::Raw& arguments) -> Result<json::Raw> {
-    const OnlyFor asker(sessionOf(*bridge_.config()));
+    const SignedInAs asker(sessionOf(*bridge_.config()));
     TRY(checkAccount(question));
     auto result = toolbox_.invokeTool(context, name, arguments);
     TRY(checkAccount(question));

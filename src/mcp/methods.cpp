@@ -79,7 +79,7 @@ Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& 
 
 void handleMessages(http::Request& request, http::ResponseWriter& reply, const Toolbox& toolbox) {
   if (request.method != "POST") return http::writeError(reply, 405, "POST only");
-  const OnlyFor asker(sessionOf(*toolbox.bridge().config()));  // a long text takes its time to arrive
+  const SignedInAs asker(sessionOf(*toolbox.bridge().config()));  // a long text takes its time to arrive
   auto body = request.body();
   if (!body) return http::writeError(reply, body.error().is(errors::tooLarge) ? 413 : 400, body.error().text());
   auto message = json::decode<RPCRequest>(*body);

@@ -144,7 +144,7 @@ void VideoTurn::refreshKnowledge() const {
   auto renew = [&](std::string_view what, auto materialize) {
     auto about = fmt::format("[video] {} materialization for project {}", what, project);
     orLog(about, copies.start("video files", [=, this](const Context& context) {
-      OnlyFor asker(order_.session);
+      SignedInAs asker(order_.session);
       orLog(about, materialize(context));
     }));
   };
