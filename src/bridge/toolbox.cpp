@@ -105,30 +105,6 @@ bool Toolbox::asksUser(std::string_view name) const {
   return tool != tools_.end() && tool->group == ToolGroup::permission;
 }
 
-std::vector<Prompt> Toolbox::prompts() const {
-  std::vector<Prompt> all;
-  for (const auto& source : prompts_) {
-    auto some = source.list();
-    std::move(some.begin(), some.end(), std::back_inserter(all));
-  }
-  return all;
-}
-
-std::optional<Prompt> Toolbox::findPrompt(const Context& context, std::string_view name) const {
-  for (const auto& source : prompts_) {
-    if (auto prompt = source.find(context, name)) return prompt;
-  }
-  return {};
-}
-
-std::string Toolbox::instructions(const Context& context) const {
-  std::vector<std::string> parts;
-  for (const auto& text : instructions_) {
-    if (auto part = text(context); !part.empty()) parts.push_back(std::move(part));
-  }
-  return text::join(parts, "\n\n");
-}
-
 std::string numberText(json::Reader& reader) {
   std::string text;
   if (reader.peek() == '"') {

@@ -69,9 +69,12 @@ struct Prompt {
   }
 };
 
+// Where these come from, and what an agent is told when it connects; may be nothing at times.
 struct PromptSource {
-  std::function<std::vector<Prompt>()> list;
-  std::function<std::optional<Prompt>(const Context& context, std::string_view name)> find;
+  std::function<std::vector<Prompt>()> list = [] { return std::vector<Prompt>(); };
+  std::function<std::optional<Prompt>(const Context& context, std::string_view name)> find =
+      [](const Context&, std::string_view) { return std::optional<Prompt>(); };
+  std::function<std::string(const Context& context)> instructions = [](const Context&) { return std::string(); };
 };
 
 // All that the process offers to agents and models. Rooms put theirs in at start-up, then any thread may call.
@@ -84,15 +87,11 @@ class Toolbox {
   // Fails when there is a tool of that name already.
   Result<> add(std::vector<Tool> tools);
   void add(ToolSource source) { sources_.push_back(std::move(source)); }
-  void add(PromptSource source) { prompts_.push_back(std::move(source)); }
+  void add(PromptSource source) { prompts_ = std::move(source); }  // there is only one
 
   // Called after each tool that succeeded, before its caller gets the result. An error is what that gets instead.
   using Step = std::function<Result<>(const Context& context, std::string_view name, const json::Raw& result)>;
   void afterCall(Step step) { steps_.push_back(std::move(step)); }
-
-  // Adds a part to the instructions that an agent gets when it connects; may be empty at times.
-  using Instruction = std::function<std::string(const Context& context)>;
-  void instruct(Instruction text) { instructions_.push_back(std::move(text)); }
 
   // The definitions of the tools of these groups that may be used now, group by group. Agents refuse a list in
   // which a tool has no name or that of another, so such definitions are left out.
@@ -102,18 +101,12 @@ class Toolbox {
   // is signed in.
   Result<json::Raw> invokeTool(const Context& context, std::string_view name, const json::Raw& arguments) const;
 
-  std::vector<Prompt> prompts() const;
-  std::optional<Prompt> findPrompt(const Context& context, std::string_view name) const;
-
-  std::string instructions(const Context& context) const;
+  const PromptSource& prompts() const { return prompts_; }
 
   // For sources whose tools have changed, and for the server that notifies its agent of it. Several changes may count
   // as one. False when the context ended first.
   void listChanged() { changed_.offer(0); }
   bool awaitChange(const Context& context) const { return changed_.pop(context).has_value(); }
-
-  // Reads config.json again, whose switches make tools come and go. True when it has changed.
-  bool refresh() const { return bridge_.configuration().refresh(); }
 
  private:
   std::vector<Tool>::const_iterator find(std::string_view name) const;
@@ -124,9 +117,8 @@ class Toolbox {
   Bridge& bridge_;
   std::vector<Tool> tools_;
   std::vector<ToolSource> sources_;
-  std::vector<PromptSource> prompts_;
+  PromptSource prompts_;
   std::vector<Step> steps_;
-  std::vector<Instruction> instructions_;
   mutable Queue<char> changed_{1};
 };
 

@@ -139,7 +139,6 @@ std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::st
 
 void addSkills(Toolbox& toolbox, Skills& skills) {
   skills.whenChanged([&] { toolbox.listChanged(); });
-  toolbox.instruct([&](const Context& context) { return alwaysOnInstructions(skills, context); });
   toolbox.add(ToolSource{.group = ToolGroup::skills,
                          .list = [&](const Context& context) { return listTool(skills, context); },
                          .run = [&](const Context& context, std::string_view name,
@@ -150,7 +149,8 @@ void addSkills(Toolbox& toolbox, Skills& skills) {
                          .first = true});
   toolbox.add(PromptSource{
       .list = [&] { return listPrompts(skills); },
-      .find = [&](const Context& context, std::string_view name) { return findPrompt(skills, context, name); }});
+      .find = [&](const Context& context, std::string_view name) { return findPrompt(skills, context, name); },
+      .instructions = [&](const Context& context) { return alwaysOnInstructions(skills, context); }});
 }
 
 }  // namespace pelora::chat

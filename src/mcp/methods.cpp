@@ -53,7 +53,7 @@ Answer callTool(const Context& context, const Toolbox& toolbox, const json::Raw&
 Answer getPrompt(const Context& context, const Toolbox& toolbox, const json::Raw& params) {
   auto call = json::decode<PromptCall>(params.text);
   if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
-  auto prompt = toolbox.findPrompt(context, call->name);
+  auto prompt = toolbox.prompts().find(context, call->name);
   if (!prompt) return refuse(invalidParams, "unknown prompt: " + text::quote(call->name));
   const TextPart content{prompt->text};
   return raw(json::object("description", prompt->description, "messages",
@@ -64,7 +64,7 @@ Answer greet(const Context& context, const Toolbox& toolbox) {
   const json::Raw capabilities{R"({"tools":{"listChanged":true},"prompts":{}})"};
   return raw(json::object("protocolVersion", "2024-11-05", "serverInfo",
                           json::object("name", product::bridgeName, "version", pelora::version), "capabilities",
-                          capabilities, "instructions", toolbox.instructions(context), json::OmitEmpty));
+                          capabilities, "instructions", toolbox.prompts().instructions(context), json::OmitEmpty));
 }
 
 Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& request) {
@@ -72,7 +72,7 @@ Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& 
   if (request.method == "ping") return json::Raw{"{}"};
   if (request.method == "tools/list") return listTools(context, toolbox);
   if (request.method == "tools/call") return callTool(context, toolbox, request.params);
-  if (request.method == "prompts/list") return raw(json::object("prompts", toolbox.prompts()));
+  if (request.method == "prompts/list") return raw(json::object("prompts", toolbox.prompts().list()));
   if (request.method == "prompts/get") return getPrompt(context, toolbox, request.params);
   return refuse(methodNotFound, "Method not found: " + request.method);
 }

@@ -102,8 +102,8 @@ class Session {
 
  private:
   void take(std::string_view line) try {
-    // The sign-in and the switches as they are now.
-    if (toolbox_.refresh()) tellOfTools();
+    // The sign-in, and the switches that make tools come and go, as they are now.
+    if (bridge_.configuration().refresh()) tellOfTools();
     auto request = json::decode<RPCRequest>(line);
     if (!request) return send(unreadable(request.error()));
     if (request->method == "tools/list") knowsTools_ = true;

@@ -86,7 +86,7 @@ TEST_F(SkillsTest, ReachAnAgentThatAsksAtOnce) {
                {4, "tests", "", "", "Test it."},
                {.id = 5, .key = "old", .deleted = true}});
   start();
-  EXPECT_EQ(toolbox.instructions(context),
+  EXPECT_EQ(toolbox.prompts().instructions(context),
             "# Organisation skills (always-on)\n\nThe following operational instructions are maintained in Pelora and "
             "apply to every conversation on this server.\n"
             "\n---\n\n## brief\n\nBe brief.\n"
@@ -105,10 +105,10 @@ TEST_F(SkillsTest, ReachAnAgentThatAsksAtOnce) {
   for (const auto& [arguments, expected] : loads) EXPECT_EQ(load(arguments), expected);
   EXPECT_THAT(load(R"({"name":"tone"})"), testing::HasSubstr("Be kind."));
 
-  EXPECT_EQ(json::encode(toolbox.prompts()),
+  EXPECT_EQ(json::encode(toolbox.prompts().list()),
             R"([{"name":"re\"lease","description":"Releases"},{"name":"tests","description":"tests"}])");
-  EXPECT_THAT(toolbox.findPrompt(context, "tests ")->text, testing::EndsWith("Test it."));
-  EXPECT_FALSE(toolbox.findPrompt(context, "old"));
+  EXPECT_THAT(toolbox.prompts().find(context, "tests ")->text, testing::EndsWith("Test it."));
+  EXPECT_FALSE(toolbox.prompts().find(context, "old"));
 
   std::vector<std::string> reports;
   for (const auto& call : cloud.calls(product::cloud::skillDeliveries, 5)) reports.push_back(call.body);
@@ -124,7 +124,7 @@ TEST_F(SkillsTest, ThoseForEveryConversationDoNotWaitForOthers) {
   service.set({{1, "slow"}, {2, "tone", "", "", "Be kind.", "always_on"}});
   cloud.replace(fmt::format("{}1", product::cloud::skills), fakes::hangs());
   start();
-  EXPECT_THAT(toolbox.instructions(context), testing::HasSubstr("Be kind."));
+  EXPECT_THAT(toolbox.prompts().instructions(context), testing::HasSubstr("Be kind."));
 }
 
 TEST_F(SkillsTest, AnAgentMayAskForOneBeforeItHasArrived) {
@@ -242,7 +242,7 @@ TEST_F(SkillsTest, BelongToTheirAccount) {
     http::writeJSONText(reply, 200, "{}");
   });
   start();
-  EXPECT_THAT(toolbox.instructions(context), testing::HasSubstr("Secret."));
+  EXPECT_THAT(toolbox.prompts().instructions(context), testing::HasSubstr("Secret."));
   EXPECT_EQ(cloud.calls(product::cloud::skillDeliveries, 1).size(), 1u);
   ASSERT_TRUE(bridge->configuration().update([](Config& config) {
     config.accessToken = "other-token";
@@ -253,7 +253,7 @@ TEST_F(SkillsTest, BelongToTheirAccount) {
     EXPECT_EQ(report.headers.get("Authorization"), "Bearer access-token");
   }
   EXPECT_THAT(keys(), testing::Not(testing::HasSubstr("mine")));
-  auto text = toolbox.instructions(context);
+  auto text = toolbox.prompts().instructions(context);
   EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("Other."), testing::Not(testing::HasSubstr("Secret."))));
 }
 
@@ -284,11 +284,11 @@ TEST_F(SkillsTest, AreNotGivenTwiceWhenTheyAreInstalled) {
   ASSERT_TRUE(files::makeFolders(folder));
   for (const auto& [from, to, given] : cases) {
     ASSERT_TRUE(files::replace(folder / "sync.lock", text::replaceAll(installed, from, to)));
-    EXPECT_EQ(toolbox.instructions(context).empty(), !given) << from;
+    EXPECT_EQ(toolbox.prompts().instructions(context).empty(), !given) << from;
   }
   ASSERT_TRUE(files::replace(folder / "sync.lock", installed));
   ASSERT_TRUE(files::replace(file, "Be rude."));
-  EXPECT_FALSE(toolbox.instructions(context).empty()) << "somebody has changed the file";
+  EXPECT_FALSE(toolbox.prompts().instructions(context).empty()) << "somebody has changed the file";
 }
 
 }  // namespace
