@@ -180,10 +180,6 @@ bool ModelServers::isWarm(const std::string& modelID) {
   return server && server->isReady();
 }
 
-void ModelServers::touch(const std::string& modelID) {
-  if (auto server = find(modelID)) server->keepFor(limits_.idle);
-}
-
 void ModelServers::keepWarm(Duration time) {
   for (const auto& server : all()) server->keepFor(time);
 }

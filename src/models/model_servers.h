@@ -73,7 +73,6 @@ class ModelServers {
 
   bool isWarm(const std::string& modelID);  // whether it would answer at once
 
-  void touch(const std::string& modelID);        // it was used just now
   void keepWarm(Duration time);                  // lets all that run now go on for so long at least
   void stopAll();                                // also those in use
   void stopUnused(std::string_view butOf = {});  // a model; those in use end when their last user leaves

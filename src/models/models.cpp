@@ -99,7 +99,7 @@ Result<Endpoint> Models::speechServer(const Context& context, const Installed& m
 Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& context, const std::string& model) {
   auto installed = TRY(findInstalledModel(*bridge_.config(), model));
   auto server = TRY(startLlama(context, embeddings_, installed, {"--embedding", "--pooling", "last"}));
-  return Address{std::move(server.baseURL), std::move(server.key)};
+  return Address{std::move(server.baseURL), std::move(server.key), std::move(server.use)};
 }
 
 std::string Models::editionOf(const std::string& model) {
@@ -159,7 +159,7 @@ void Models::stopLanguageModels() {
 
 void Models::stopUnusedLanguageModels() {
   chats_.stopUnused();
-  embeddings_.stopUnused();
+  embeddings_.stopAll();  // nobody waits for them
 }
 
 }  // namespace pelora::models

@@ -50,7 +50,6 @@ class Models : public wiki::EmbeddingServer {
   std::string editionOf(const std::string& model) override;
   bool isWarm(const std::string& model) override { return embeddings_.isWarm(model); }
   Result<Address> ensureRunning(const Context& context, const std::string& model) override;
-  void touch(const std::string& model) override { embeddings_.touch(model); }
   void stop() override { embeddings_.stopAll(); }
 
   Bridge& bridge() { return bridge_; }

@@ -110,9 +110,7 @@ Result<std::string> EmbeddingIndex::vectorOf(const Context& context, const std::
                                              const std::string& text) {
   auto limited = context.within(longestSearch);
   auto address = TRY(server_->ensureRunning(limited, model));
-  auto vector = TRY(embed(limited, address, model, text));
-  server_->touch(model);
-  return packVector(vector);
+  return packVector(TRY(embed(limited, address, model, text)));
 }
 
 }  // namespace pelora::wiki

@@ -59,7 +59,6 @@ Result<> refreshVectors(Database& database, const Context& context, const Accoun
     }
     if (!address) address = TRY(server.ensureRunning(context, model));
     auto vector = embed(context, *address, model, *text);
-    server.touch(model);
     if (vector) {
       refusals = 0;
       auto packed = packVector(*vector);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,13 +30,13 @@ class EmbeddingServer {
   virtual bool isWarm(const std::string& model) = 0;
 
   struct Address {
-    std::string url;  // "http://127.0.0.1:port"
-    std::string key;  // for a bearer's authorization
+    std::string url;                       // "http://127.0.0.1:port"
+    std::string key;                       // for a bearer's authorization
+    std::shared_ptr<const void> use = {};  // keeps the server from being stopped as idle
   };
   // Starts the server when it doesn't run.
   virtual Result<Address> ensureRunning(const Context& context, const std::string& model) = 0;
 
-  virtual void touch(const std::string& model) = 0;  // it was used just now
   virtual void stop() = 0;
 };
 

@@ -217,7 +217,6 @@ TEST_F(ModelServersTest, AStartHoldsUpOnlyThoseWhoWaitForIt) {
   auto waiting = std::async(std::launch::async, [&] { return servers.ensureRunning(first, endless); });
   auto alsoWaiting = std::async(std::launch::async, [&] { return servers.ensureRunning(patience, endless); });
   ASSERT_TRUE(servers.ensureRunning(patience, plan()));
-  servers.touch("endless");
   EXPECT_FALSE(servers.isWarm("endless"));
 
   first.cancel(Error("stopped"));

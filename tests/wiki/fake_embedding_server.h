@@ -24,7 +24,6 @@ class FakeEmbeddingServer : public EmbeddingServer {
     started.offer(model);
     return Address{fmt::format("http://127.0.0.1:{}", server_.port()), "key"};
   }
-  void touch(const std::string&) override {}
   void stop() override { warm = false; }
 
   std::atomic<bool> warm = false;
