@@ -5,9 +5,8 @@
 namespace pelora::runtime {
 
 Result<> addBuiltInAdapters(AdapterRegistry& registry, const Context& context, models::Models& models) {
-  auto runnerID = "desktop:" + models.bridge().device().installID();
-  TRY(registry.add(context, newCloudCompletionAdapter(models.bridge(), runnerID)));
-  return registry.add(context, newLocalLlamaAdapter(models, runnerID));
+  TRY(registry.add(context, newCloudCompletionAdapter(models.bridge())));
+  return registry.add(context, newLocalLlamaAdapter(models));
 }
 
 }  // namespace pelora::runtime

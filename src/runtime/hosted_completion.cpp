@@ -89,14 +89,14 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   return std::nullopt;
 }
 
-ProviderInstance describe(const Bridge& bridge, const std::string& runnerID) {
+ProviderInstance describe(Bridge& bridge) {
   bool ready = cloudAuthReady(*bridge.config());
   return {.id = "cloud-desktop",
           .provider = "cloud",
           .adapterID = "cloud",
           .transport = "cloud-api",
           .label = "Pelora",
-          .runnerID = runnerID,
+          .runnerID = runnerIDOf(bridge),
           .location = "cloud",
           .capabilities = CompletionAdapter::capabilities,
           .health = {.state = ready ? "ready" : "authentication-required",
@@ -106,9 +106,9 @@ ProviderInstance describe(const Bridge& bridge, const std::string& runnerID) {
 
 }  // namespace
 
-std::shared_ptr<Adapter> newCloudCompletionAdapter(Bridge& bridge, std::string runnerID) {
+std::shared_ptr<Adapter> newCloudCompletionAdapter(Bridge& bridge) {
   return std::make_shared<CompletionAdapter>(
-      [&bridge, runnerID = std::move(runnerID)] { return describe(bridge, runnerID); },
+      [&bridge] { return describe(bridge); },
       [&bridge](const Context& context, const ExecutionRequest& request, const Say& say) {
         return complete(context, request, bridge, say);
       });

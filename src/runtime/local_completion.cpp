@@ -19,14 +19,14 @@ Result<> checkUsable(models::Models& models) {
   return {};
 }
 
-ProviderInstance describe(models::Models& models, const std::string& runnerID) {
+ProviderInstance describe(models::Models& models) {
   auto now = Time::now();
   ProviderInstance instance{.id = "local-desktop",
                             .provider = "local",
                             .adapterID = "local",
                             .transport = "local-http",
                             .label = "Local model",
-                            .runnerID = runnerID,
+                            .runnerID = runnerIDOf(models.bridge()),
                             .location = "desktop",
                             .capabilities = CompletionAdapter::capabilities,
                             .health = {.state = "ready", .checkedAt = now}};
@@ -55,7 +55,7 @@ chat::Messages messagesWithin(std::size_t room, const ExecutionRequest& request)
 
 Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& asked,
                                            models::Models& models, const Say& say) {
-  auto request = TRY(resolveModelControls(asked, describe(models, {})));
+  auto request = TRY(resolveModelControls(asked, describe(models)));
   std::string model(text::trim(request.modelID));
   if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
   auto server = TRY(startLocalModel(context, models, model));
@@ -72,9 +72,9 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
 
 }  // namespace
 
-std::shared_ptr<Adapter> newLocalLlamaAdapter(models::Models& models, std::string runnerID) {
+std::shared_ptr<Adapter> newLocalLlamaAdapter(models::Models& models) {
   return std::make_shared<CompletionAdapter>(
-      [&models, runnerID = std::move(runnerID)] { return describe(models, runnerID); },
+      [&models] { return describe(models); },
       [&models](const Context& context, const ExecutionRequest& request, const Say& say) {
         return complete(context, request, models, say);
       });

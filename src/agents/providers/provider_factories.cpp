@@ -12,6 +12,7 @@
 #include "agents/turns/run_tool_context.h"
 #include "base/product_settings.h"
 #include "bridge/diagnostic_text.h"
+#include "runtime/built_in_adapters.h"
 
 namespace pelora::agents {
 
@@ -158,7 +159,7 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
           .adapterID = agent.name,
           .transport = "local-cli",
           .label = agent.label,
-          .runnerID = "desktop:" + bridge.device().installID(),
+          .runnerID = runtime::runnerIDOf(bridge),
           .location = "desktop",
           .capabilities = agent.capabilities,
           .health = {.state = "unavailable", .checkedAt = Time::now()}};

@@ -188,7 +188,7 @@ TEST_F(RoleTurnTest, TheServiceAnswersForADelegatedTask) {
   fakes::need(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
   cloud.signIn("", 9);  // the calls have a token of their own
   runtime::AdapterRegistry hosted;
-  fakes::need(hosted.add({}, runtime::newCloudCompletionAdapter(*bridge, "desktop:1")));
+  fakes::need(hosted.add({}, runtime::newCloudCompletionAdapter(*bridge)));
   hosted.complete();
   cloud.replace("/task/5/lifecycle-profile",
                 fakes::answers(200, R"({"Role":"judge","TaskOwnerUserID":8,"TenantID":3,"ConversationID":5,
