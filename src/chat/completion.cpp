@@ -69,7 +69,7 @@ struct WholeAnswer {
 
 // Weak models cause an error in the stream when they try to use a tool.
 Failure brokenOff(std::string event) {
-  return fail(models::serverEnded, "The model broke off its answer; ask again. Its server says: {}",
+  return fail(serverEnded, "The model broke off its answer; ask again. Its server says: {}",
               reasonOf({.body = std::move(event)}));
 }
 
@@ -124,14 +124,46 @@ Result<http::ClientResponse> ask(const Context& context, const models::Endpoint&
                                  const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece,
                                  const std::function<void()>& caughtUp) {
-  auto answer = models::postLLM(context, server, json::encode(request), piece, caughtUp);
-  if (!answer) return fail(answer.error().is(models::serverEnded) ? answer.error() : answer.error().in("llama-server"));
+  auto answer = postLLM(context, server, json::encode(request), piece, caughtUp);
+  if (!answer) return fail(answer.error().is(serverEnded) ? answer.error() : answer.error().in("llama-server"));
   if (answer->status == 200) return answer;
   if (auto tooLong = tooLongError(*answer)) return fail(*tooLong);
   return fail(refused, "llama-server {}", refusalText(*answer));
 }
 
 }  // namespace
+
+Result<http::ClientResponse> postLLM(const Context& context, const models::Endpoint& server, std::string body,
+                                     const std::function<Result<>(std::string_view bytes)>& piece,
+                                     const std::function<void()>& caughtUp) {
+  constexpr std::size_t mostOfRefusal = 2048;
+  const http::ClientRequest request = {
+      .method = "POST",
+      .url = server.baseURL + "/v1/chat/completions",
+      .headers = {{"Content-Type", "application/json"},
+                  {"Accept", "text/event-stream"},
+                  {"Authorization", "Bearer " + server.key}},
+      .body = std::move(body),
+      .caughtUp = caughtUp,
+  };
+  bool isRefused = false;
+  std::string refusal;
+  auto head = [&](const http::ClientResponse& answer) {
+    isRefused = answer.status != 200;
+    return Result<>();
+  };
+  auto take = [&](std::string_view bytes) -> Result<> {
+    if (!isRefused) return piece(bytes);
+    refusal += bytes;
+    return refusal.size() < mostOfRefusal ? Result<>() : http::enough();
+  };
+  auto answer = http::fetch(context, request, head, take);
+  if (!answer && answer.error().is(errors::closed)) {
+    return fail(serverEnded, "The model stopped before its answer was complete; ask again");
+  }
+  if (answer) answer->body = text::trimmed(text::cutBytes(refusal, mostOfRefusal));
+  return answer;
+}
 
 Failure wasCutOff() {
   return fail(answerCutOff,

@@ -7,7 +7,8 @@
 
 #include "base/context.h"
 #include "chat/chat_message.h"
-#include "models/completion_client.h"
+#include "http/client.h"
+#include "models/model_servers.h"
 
 // One question to a model server, and its answer.
 namespace pelora::chat {
@@ -38,7 +39,8 @@ struct Completion {
 
 inline constexpr const char* anyJSON = R"({"type":"json_object"})";  // as a response format
 
-inline constexpr ErrorKind refused{"refused"};  // the server answered, but with another status than 200
+inline constexpr ErrorKind serverEnded{"server ended"};  // before its answer was complete
+inline constexpr ErrorKind refused{"refused"};           // the server answered, but with another status than 200
 inline constexpr ErrorKind questionTooLong{"question too long"};  // for the model's context
 inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the model's context ended
 
@@ -46,6 +48,12 @@ Failure wasCutOff();
 
 // The error for a refusal because the question is too long; none for any other.
 std::optional<Error> tooLongError(const http::ClientResponse& refusal);
+
+// Posts a request to a model's server. Any answer is a success. That of status 200 goes to `piece` as it arrives, and
+// `caughtUp` is called whenever no more has arrived yet; of any other the reply has the beginning, for an error's text.
+Result<http::ClientResponse> postLLM(const Context& context, const models::Endpoint& server, std::string body,
+                                     const std::function<Result<>(std::string_view bytes)>& piece,
+                                     const std::function<void()>& caughtUp = {});
 
 // `say` gets the pieces of the text as they come, also when the answer breaks off later. Only the context limits the
 // time, as the model may have to answer somebody else first.

@@ -57,7 +57,7 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
     if (body.size() <= longestLocalAnswer) return {};
     return fail(errors::tooLarge, "local model completion exceeded the response limit");
   };
-  auto answer = TRY(models::postLLM(context, server, json::encode(question), take));
+  auto answer = TRY(chat::postLLM(context, server, json::encode(question), take));
   if (auto tooLong = chat::tooLongError(answer)) return fail(*tooLong);
   if (answer.status != 200) return fail("local model {}", refusalText(answer));
   auto completion = chat::readCompletion(body);
