@@ -91,7 +91,7 @@ AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, con
                                    const PromptOptions& options) {
   auto& bridge = wiki.bridge();
   Grounding grounding;
-  if (!options.disableGrounding && !bridge.config()->disableGrounding) {
+  if (!options.disableGrounding) {
     grounding = buildGroundingFloor(wiki, context, lastUserPlainText(messages), options.useTools, options.contextSize);
   }
   auto prompt = resolveLocalChatBase(bridge, context);

@@ -11,7 +11,7 @@ std::string resolveLocalChatBase(Bridge& bridge, const Context& context);
 
 struct PromptOptions {
   bool useTools = false;
-  bool disableGrounding = false;  // beside the switch of the configuration
+  bool disableGrounding = false;
   int contextSize = 0;            // of the model, in tokens; 0 where it isn't known
 };
 

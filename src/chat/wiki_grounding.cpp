@@ -73,7 +73,9 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
                               int contextSize) {
   auto& bridge = wiki.bridge();
-  if (contextSize == 0) contextSize = models::chooseContextSize(0, bridge.config()->localModelCtxSize);
+  auto config = bridge.config();
+  if (config->disableGrounding) return {};
+  if (contextSize == 0) contextSize = models::chooseContextSize(0, config->localModelCtxSize);
   Grounding grounding{buildAmbientContext(bridge, context, contextSize), {}};
   auto hits = wiki.search(context, text::trimmed(question), mostHits);
   if (!hits) bridge.logf("[local-llm] grounding search failed: {}", hits.error().text());

@@ -33,9 +33,9 @@ struct Grounding {
   std::vector<GroundSource> sources;
 };
 
-// An overview of the wiki, and the documents that it has on the user's question. `lean`, for a model that can read them
-// by itself: only the places that match. What can't be read is left out. `contextSize` is that of the model, in tokens;
-// 0 while the model isn't known.
+// An overview of the wiki, and the documents that it has on the user's question; nothing where the user has switched
+// this off. `lean`, for a model that can read them by itself: only the places that match. What can't be read is left
+// out. `contextSize` is that of the model, in tokens; 0 while the model isn't known.
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
                               int contextSize = 0);
 

@@ -22,7 +22,6 @@ std::string profileOf(std::string_view feature) {
 // For a model without tools, which can't look anything up.
 std::string wikiContext(const Context& context, wiki::Wiki& wiki, std::string_view question) {
   auto text = chat::resolveLocalChatBase(wiki.bridge(), context);
-  if (wiki.bridge().config()->disableGrounding) return text;
   auto grounding = chat::buildGroundingFloor(wiki, context, question, false);
   return grounding.text.empty() ? text : text + "\n\n" + grounding.text;
 }

@@ -92,8 +92,7 @@ std::string cliChatResumePrompt(const AgentChatRequest& request) {
 }  // namespace
 
 CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, bool resumed) {
-  // The user's switch for all grounding. An agent with a session gets none, so it needn't be looked for.
-  bool ungrounded = resumed || request.disableGrounding || wiki.bridge().config()->disableGrounding;
+  bool ungrounded = resumed || request.disableGrounding;  // an agent with a session has had it
   auto prompt = renderCLIChatPromptWithDiagnostics(wiki, context, request.messages, ungrounded);
   auto instruction = chat::builderInstruction(request.scope);
   if (resumed) {
