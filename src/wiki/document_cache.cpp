@@ -87,19 +87,24 @@ Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
   return spaces;
 }
 
-Result<FullDoc> readDoc(Bridge& bridge, const Context& context, std::int64_t id) {
+Result<Document> readDoc(Bridge& bridge, const Context& context, std::int64_t id) {
   auto account = TRY(signedIn(bridge)).account;
   return readDoc(bridge.database(), context, account, id);
 }
 
-Result<FullDoc> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id) {
+Result<Document> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id) {
   const Query query = {R"(SELECT title, body, body_text, summary, space_id, updated_at FROM documents
                           WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ?)",
                        {account.service, account.tenantID, account.userID, id}};
-  std::optional<FullDoc> document;
+  std::optional<Document> document;
   TRY(database.read(context, query, into(document, [id](const Row& row) {
-                      return FullDoc{id,          row.text(0),        row.text(1), row.text(2),
-                                     row.text(3), row.maybeNumber(4), row.text(5)};
+                      return Document{.id = id,
+                                      .title = row.text(0),
+                                      .body = row.text(1),
+                                      .summary = row.text(3),
+                                      .spaceID = row.maybeNumber(4),
+                                      .updatedAt = row.text(5),
+                                      .bodyText = row.text(2)};
                     })));
   if (!document) return fail(errors::notFound, "document {} not found in local cache - sync may be pending", id);
   return std::move(*document);

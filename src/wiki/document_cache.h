@@ -29,13 +29,16 @@ struct DocRow {
   }
 };
 
-struct FullDoc {
+// A document as the cloud has it. Times are RFC 3339.
+struct Document {
   std::int64_t id = 0;
   std::string title;
-  std::string body, bodyText;  // as the editor stores it, and what a reader sees
+  std::string body;  // as the editor stores it
   std::string summary;
-  std::optional<std::int64_t> spaceID;
-  std::string updated;
+  std::optional<std::int64_t> spaceID, createdBy;
+  bool archived = false;
+  std::string createdAt, updatedAt;
+  std::string bodyText = {};  // what a reader sees of the body. Made of that when it is stored, for the search
 };
 
 struct Space {
@@ -89,9 +92,10 @@ Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const
 
 Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context);  // by name
 
-Result<FullDoc> readDoc(Bridge& bridge, const Context& context, std::int64_t id);
+// Who made a document, and when, stays out of these.
+Result<Document> readDoc(Bridge& bridge, const Context& context, std::int64_t id);
 
 // For an operation that does more than this one read.
-Result<FullDoc> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id);
+Result<Document> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id);
 
 }  // namespace pelora::wiki

@@ -110,19 +110,12 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
   return std::nullopt;
 }
 
-Result<FullDoc> Wiki::read(const Context& context, std::int64_t id) {
+Result<Document> Wiki::read(const Context& context, std::int64_t id) {
   auto session = TRY(signedIn(bridge_));
   auto copied = readDoc(bridge_.database(), context, session.account, id);
   if (copied || !copied.error().is(errors::notFound)) return copied;
   auto fetched = fetchDocument(context.within(5s), session, id);
-  if (!fetched || !*fetched) return copied;
-  auto& document = **fetched;
-  return FullDoc{.id = id,
-                 .title = std::move(document.title),
-                 .body = std::move(document.body),
-                 .summary = std::move(document.summary),
-                 .spaceID = document.spaceID,
-                 .updated = std::move(document.updatedAt)};
+  return fetched && *fetched ? std::move(**fetched) : copied;
 }
 
 Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {

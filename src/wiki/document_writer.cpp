@@ -57,7 +57,7 @@ Result<std::int64_t> nextChange(Database::Transaction& transaction) {
 }
 
 Result<> writeDocument(Database::Transaction& transaction, const Account& account, std::int64_t change,
-                       const Document& document, std::string_view bodyText) {
+                       const Document& document) {
   TRY(transaction.run({R"(INSERT INTO documents (service, tenant_id, user_id, id, change, space_id, archived,
                                                  created_by, created_at, updated_at, title, summary, body_text, body)
                           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
@@ -68,7 +68,7 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
                             body_text = excluded.body_text, body = excluded.body)",
                        {account.service, account.tenantID, account.userID, document.id, change, document.spaceID,
                         document.archived, document.createdBy, nullIfEmpty(document.createdAt), document.updatedAt,
-                        document.title, document.summary, bodyText, document.body}}));
+                        document.title, document.summary, document.bodyText, document.body}}));
   return {};
 }
 
@@ -123,9 +123,9 @@ Result<> DocumentWriter::put(Document document) {
   document.updatedAt = storedTime(document.updatedAt);
   put_.push_back(document.id);
   if (TRY(isStored(document))) return {};
-  auto bodyText = markup::editorText(document.body);
-  waitingBytes_ += document.body.size() + bodyText.size();
-  waiting_.push_back({std::move(document), std::move(bodyText)});
+  document.bodyText = markup::editorText(document.body);
+  waitingBytes_ += document.body.size() + document.bodyText.size();
+  waiting_.push_back(std::move(document));
   bool goOn = waiting_.size() < mostWaiting && waitingBytes_ < mostWaitingBytes && Clock::now() - stored_ < longestWait;
   return goOn ? Result<>() : store();
 }
@@ -200,9 +200,9 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   if (waiting_.empty() && removed.empty()) return {};
   TRY(transact([&](auto& transaction) -> Result<> {
     auto change = TRY(nextChange(transaction));
-    for (const auto& [document, bodyText] : waiting_) {
+    for (const auto& document : waiting_) {
       if (TRY(isOutdated(transaction, document.id))) continue;
-      TRY(writeDocument(transaction, account_, change, document, bodyText));
+      TRY(writeDocument(transaction, account_, change, document));
     }
     for (auto id : removed) {
       TRY(transaction.run({R"(DELETE FROM documents
@@ -234,10 +234,10 @@ Result<std::int64_t> lastChange(Database& database, const Context& context) {
 Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document) {
   document.createdAt = storedTime(document.createdAt);
   document.updatedAt = storedTime(document.updatedAt);
-  auto bodyText = markup::editorText(document.body);
+  document.bodyText = markup::editorText(document.body);
   return database.transact(context, [&](auto& transaction) -> Result<> {
     auto change = TRY(nextChange(transaction));
-    return writeDocument(transaction, account, change, document, bodyText);
+    return writeDocument(transaction, account, change, document);
   });
 }
 

@@ -9,17 +9,6 @@
 
 namespace pelora::wiki {
 
-// A document as the cloud has it. Times are RFC 3339.
-struct Document {
-  std::int64_t id = 0;
-  std::string title;
-  std::string body;  // as the editor stores it; the plain text for the search is made from it
-  std::string summary;
-  std::optional<std::int64_t> spaceID, createdBy;
-  bool archived = false;
-  std::string createdAt, updatedAt;
-};
-
 // Reads a document of the service's. Fails without an ID or a text, as that would replace a good copy.
 Result<Document> readDocument(std::string_view text);
 
@@ -57,11 +46,6 @@ class DocumentWriter {
   std::int64_t count() const { return std::int64_t(before_.size()); }
 
  private:
-  struct Waiting {
-    Document document;
-    std::string bodyText;
-  };
-
   DocumentWriter(Database& database, const Context& context, const Account& account)
       : database_(&database), context_(context), account_(account), file_(database.file()) {}
   bool wasThere(std::int64_t id) const;
@@ -80,7 +64,7 @@ class DocumentWriter {
   std::string tag_;
   std::string leftOut_;  // the first one and why
   std::size_t othersLeft_ = 0;
-  std::vector<Waiting> waiting_;
+  std::vector<Document> waiting_;
   std::size_t waitingBytes_ = 0;
   Clock::time_point stored_ = Clock::now();
 };

@@ -282,7 +282,7 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
                          .title = std::move(stored.title),
                          .summary = std::move(stored.summary),
                          .spaceID = stored.spaceID,
-                         .updated = std::move(stored.updated),
+                         .updated = std::move(stored.updatedAt),
                          .version = versionOf(markdown),
                          .markdown = std::move(markdown)};
   return textResult({TRY(textOf(document, arguments))}, {json::encode(document)});

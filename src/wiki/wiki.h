@@ -42,7 +42,7 @@ class Wiki {
   Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, std::int64_t change);
 
   // A document as the copy has it. One that hasn't arrived yet comes from the service.
-  Result<FullDoc> read(const Context& context, std::int64_t id);
+  Result<Document> read(const Context& context, std::int64_t id);
 
   // Copies all that the service has, and what it has configured. Failures are only logged.
   void sync(const Context& context, Clock::time_point since = Clock::now());
