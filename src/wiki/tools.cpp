@@ -63,7 +63,8 @@ Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   auto missing = TRY(wiki.whatIsMissing(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID));
-  if (missing.empty()) missing = TRY(wiki.whatIsMissing(context));  // the search may have met a damaged index
+  bool isDoubtful = found.empty() || !TRY(wiki.isSearchable(context));  // it may have met damage
+  if (missing.empty() && isDoubtful) missing = TRY(wiki.whatIsMissing(context));
   if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
   return foundResult(std::move(found), missing, limit);
 }
