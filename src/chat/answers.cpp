@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "base/times.h"
 
@@ -15,21 +16,11 @@ constexpr ErrorKind refusedNow{"refused now"};  // answers of other conversation
 constexpr ErrorKind refusedAsTooLong{"refused as too long"};
 constexpr ErrorKind refusedAlone{"refused alone"};  // also later ones of its conversation may be taken
 
-struct AppendRequest {
-  std::string role, content, model, clientMsgID;
-
-  void members(auto&& json) {
-    json("Role", role);
-    json("Content", content);
-    json("Model", model);
-    json("ClientMsgID", clientMsgID);
-  }
-};
-
-Result<> cloudAppendMessage(const Context& context, const CloudSession& session, const std::string& conversationID,
-                            const AppendRequest& message) {
-  auto path = fmt::format("/chat/{}/append", http::percentEncode(conversationID));
-  auto response = TRY(session.fetch(context, session.post(path, json::encode(message), longestSending)));
+Result<> cloudAppendMessage(const Context& context, const CloudSession& session, const Answer& answer) {
+  auto path = fmt::format("/chat/{}/append", http::percentEncode(answer.conversationID));
+  auto message = json::encode(json::object("Role", "assistant", "Content", answer.content, "Model", answer.model,
+                                           "ClientMsgID", answer.clientMsgID));
+  auto response = TRY(session.fetch(context, session.post(path, std::move(message), longestSending)));
   auto taken = checkReply(response);
   constexpr int aboutCaller[] = {401, 429}, permanent[] = {400, 403, 404, 410, 422};
   auto isAmong = [&](const auto& statuses) {
@@ -49,9 +40,8 @@ bool isNobody(const Account& account) { return account.userID == 0; }
 }  // namespace
 
 struct Answers::Pending {
-  std::int64_t id = 0;
-  std::string conversationID;
-  AppendRequest message;
+  std::int64_t id = 0;  // in the database
+  Answer answer;
 };
 
 Room Answers::room() {
@@ -145,10 +135,10 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
   std::set<std::string> refused;
   for (std::int64_t last = 0; auto pending = TRY(nextPending(context, session.account, last, conversationID));) {
     last = pending->id;
-    const auto& conversation = pending->conversationID;
+    const auto& conversation = pending->answer.conversationID;
     if (refused.contains(conversation) || tooLong_.contains(last)) continue;
-    if (isUnfinished(pending->message.clientMsgID)) continue;
-    auto sent = cloudAppendMessage(context, session, conversation, pending->message);
+    if (isUnfinished(pending->answer.clientMsgID)) continue;
+    auto sent = cloudAppendMessage(context, session, pending->answer);
     if (!sent && sent.error().is(refusedAsTooLong)) {
       bridge_.logf("flush pending (conv {}): {}; kept here", conversation, sent.error().text());
       tooLong_.insert(last);
@@ -175,22 +165,21 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
 Result<> Answers::sendNow(const Context& context, const Answer& answer) {
   auto session = TRY(signedIn(bridge_));
   if (session.account != answer.account && !isNobody(answer.account)) return fail("somebody else has signed in");
-  return cloudAppendMessage(context, session, answer.conversationID,
-                            {"assistant", answer.content, answer.model, answer.clientMsgID});
+  return cloudAppendMessage(context, session, answer);
 }
 
 // A sign-in without a known user sends the answers that have none.
 Result<std::optional<Answers::Pending>> Answers::nextPending(const Context& context, const Account& account,
                                                              std::int64_t after, const std::string& conversationID) {
   std::optional<Pending> next;
-  const Query query = {R"(SELECT id, conversation_id, role, content, model, client_msg_id FROM pending_messages
+  const Query query = {R"(SELECT id, conversation_id, model, content, client_msg_id FROM pending_messages
                           WHERE id > ?1 AND (?2 = '' OR conversation_id = ?2) AND
                             ((service = ?3 AND tenant_id = ?4 AND user_id = ?5) OR (service IS NULL AND ?5 = 0))
                           ORDER BY id LIMIT 1)",
                        {after, conversationID, account.service, account.tenantID, account.userID}};
   TRY(bridge_.database().read(
-      context, query, into(next, [](const Row& row) {
-        return Pending{row.number(0), row.text(1), {row.text(2), row.text(3), row.text(4), row.text(5)}};
+      context, query, into(next, [&](const Row& row) {
+        return Pending{row.number(0), {account, row.text(1), row.text(2), row.text(3), row.text(4)}};
       })));
   return next;
 }
