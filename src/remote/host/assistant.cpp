@@ -239,7 +239,7 @@ Result<std::string> Assistant::finishRemoteAssistant(RemoteAssistantOperation& o
     event.kind = "assistant-content", event.state = "completed", event.content = *answer;
   }
   operation.keep(event);
-  auto stored = TRY(outbox_.persistRemoteAssistantTerminalEvent(operation.command, event, event.state));
+  auto stored = TRY(outbox_.persistRemoteAssistantTerminalEvent(operation.command, event));
   operation.keep({});
   accepted_.forget(operation.command);
   if (stored.deliveryStatus == "quarantined") return fail("remote assistant terminal event is quarantined");
@@ -247,7 +247,7 @@ Result<std::string> Assistant::finishRemoteAssistant(RemoteAssistantOperation& o
     auto limit = host_.bridge().tasks().context().within(timeToTell);
     TRY(outbox_.deliverRemoteAssistantOutboxEntry(limit, stored));
   }
-  return stored.terminalState;
+  return stored.event.state;
 }
 
 void Assistant::postRemoteAssistantEvent(const Context& context, const CommandReference& command, std::string status) {
@@ -303,7 +303,7 @@ void Assistant::reportMissingEnd(const AcceptedCommand& accepted) {
              .state = "failed",
              .occurredAt = Time::now()};
   }
-  auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, *event, event->state);
+  auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, *event);
   missingEndLog_.note(stored ? Result<>() : fail(stored.error()));
   if (!stored) return;
   accepted_.forget(command);

@@ -39,7 +39,7 @@ Result<Record> decodeStrictJSON(std::string_view text) {
 }
 
 Result<> validateRemoteAssistantOutboxEntry(const OutboxEntry& entry) {
-  const auto& [command, event, terminalState, status, attempts] = entry;
+  const auto& [command, event, status, attempts] = entry;
   if (!isPlainName(event.eventID, 128) || command.sessionID == 0 || command.hostID == 0 || command.commandID == 0) {
     return fail("remote assistant terminal outbox identity is not valid");
   }
@@ -49,17 +49,17 @@ Result<> validateRemoteAssistantOutboxEntry(const OutboxEntry& entry) {
   if (event.signature.empty() || event.signature.size() > 256 || event.result || !event.occurredAt) {
     return fail("remote assistant terminal event metadata is not valid");
   }
-  bool isAnswer = terminalState == "completed" && event.kind == "assistant-content";
-  bool isFailure = terminalState == "failed" && event.kind == "error";
+  bool isAnswer = event.state == "completed" && event.kind == "assistant-content";
+  bool isFailure = event.state == "failed" && event.kind == "error";
   bool isText = !event.content.empty() && event.content == sanitiseRemoteAssistantOutput(event.content);
-  if ((!isAnswer && !isFailure) || event.state != terminalState || !isText) {
+  if ((!isAnswer && !isFailure) || !isText) {
     return fail("remote assistant terminal event content is not valid");
   }
   return {};
 }
 
 constexpr std::string_view columns =
-    "event_id, session_id, host_id, command_json, event_json, terminal_state, delivery_status, attempt_count";
+    "event_id, session_id, host_id, command_json, event_json, delivery_status, attempt_count";
 
 Result<OutboxEntry> scanRemoteAssistantOutboxEntry(const Row& row, const Account& account) {
   if (row.view(3).size() > mostOfCommand || row.view(4).size() > mostOfEvent) {
@@ -77,9 +77,8 @@ Result<OutboxEntry> scanRemoteAssistantOutboxEntry(const Row& row, const Account
                                 .sessionID = command.sessionID,
                                 .envelopeID = command.envelopeID},
                     .event = std::move(event),
-                    .terminalState = row.text(5),
-                    .deliveryStatus = row.text(6),
-                    .attemptCount = row.number(7)};
+                    .deliveryStatus = row.text(5),
+                    .attemptCount = row.number(6)};
   TRY(validateRemoteAssistantOutboxEntry(entry));
   if (!text::isOneOf(entry.deliveryStatus, {"pending", "delivered", "quarantined"})) {
     return fail("remote assistant terminal outbox delivery status is not valid");
@@ -102,11 +101,9 @@ Query takingOver(const Account& account) {
 
 }  // namespace
 
-Result<OutboxEntry> Outbox::persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event,
-                                                                const std::string& terminalState) {
+Result<OutboxEntry> Outbox::persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event) {
   auto signedEvent = TRY(host_.signEvent(command, std::move(event)));
-  OutboxEntry entry{
-      .command = command, .event = std::move(signedEvent), .terminalState = terminalState, .deliveryStatus = "pending"};
+  OutboxEntry entry{.command = command, .event = std::move(signedEvent), .deliveryStatus = "pending"};
   TRY(validateRemoteAssistantOutboxEntry(entry));
   const auto& [service, tenantID, userID] = command.account;
   const auto now = Time::now();
@@ -116,7 +113,7 @@ Result<OutboxEntry> Outbox::persistRemoteAssistantTerminalEvent(const CommandRef
           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
        {entry.event.eventID, command.sessionID, command.hostID,
         json::encode(RemoteAssistantOutboxCommand{command.commandID, command.envelopeID, command.sessionID}),
-        json::encode(entry.event), terminalState, now, now, service, tenantID, userID}});
+        json::encode(entry.event), entry.event.state, now, now, service, tenantID, userID}});
   if (stored) return entry;
   auto earlier = loadRemoteAssistantOutboxSession(Context(), command.account, command.sessionID);
   if (earlier) return earlier;
@@ -147,7 +144,7 @@ Outbox::Session Outbox::flushRemoteAssistantOutboxSession(const Context& context
   auto entry = taken ? loadRemoteAssistantOutboxSession(context, account, sessionID) : fail(taken.error());
   if (!entry && entry.error().is(errors::notFound)) return {};
   if (!entry) return {.found = true, .delivered = fail(entry.error())};
-  Session session{.found = true, .terminalState = entry->terminalState};
+  Session session{.found = true, .terminalState = entry->event.state};
   if (entry->deliveryStatus == "pending") session.delivered = deliverRemoteAssistantOutboxEntry(context, *entry);
   if (entry->deliveryStatus == "quarantined") {
     session.delivered = fail("remote assistant terminal event is quarantined");

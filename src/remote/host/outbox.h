@@ -7,9 +7,8 @@ namespace pelora::remote {
 
 // How a session with an assistant has ended, as it is stored.
 struct OutboxEntry {
-  CommandReference command;  // without its digest: the event is signed
-  CommandEvent event;
-  std::string terminalState;   // "completed" or "failed"
+  CommandReference command;    // without its digest: the event is signed
+  CommandEvent event;          // its state is "completed" or "failed"
   std::string deliveryStatus;  // "pending", "delivered" or "quarantined"
   std::int64_t attemptCount = 0;
 };
@@ -22,8 +21,7 @@ class Outbox {
   explicit Outbox(Host& host) : host_(host), database_(host.bridge().database()) {}
 
   // Signs the event and stores it. Gives the session's earlier entry when there is one.
-  Result<OutboxEntry> persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event,
-                                                          const std::string& terminalState);
+  Result<OutboxEntry> persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event);
 
   // Posts it, unless somebody else has meanwhile. One that fails waits for its next time.
   Result<> deliverRemoteAssistantOutboxEntry(const Context& context, const OutboxEntry& entry);

@@ -24,7 +24,7 @@ class OutboxTest : public testing::Test, public PairedMachine {
                        .content = std::move(text),
                        .state = "completed",
                        .occurredAt = Time::now()};
-    return fakes::need(outbox.persistRemoteAssistantTerminalEvent(commandOf(session), event, "completed"));
+    return fakes::need(outbox.persistRemoteAssistantTerminalEvent(commandOf(session), event));
   }
   Result<> deliver(const OutboxEntry& entry) { return outbox.deliverRemoteAssistantOutboxEntry(patience, entry); }
   Outbox::Session flush(std::uint64_t session) {
