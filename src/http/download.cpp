@@ -196,7 +196,7 @@ void Transfer::reportDownloading() {
 }
 
 void Transfer::report(std::string_view phase, std::int64_t total, double percent) const {
-  if (wanted_.report) wanted_.report({phase, std::int64_t(size_), total, percent});
+  if (wanted_.report) wanted_.report({wanted_.name, phase, std::int64_t(size_), total, percent});
 }
 
 }  // namespace

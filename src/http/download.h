@@ -6,18 +6,33 @@
 #include <string_view>
 
 #include "base/files.h"
+#include "base/json.h"
 
 namespace pelora::http {
 
 // What a file's name ends with while the file is still on its way.
 inline constexpr std::string_view partialSuffix = ".partial";
 
+// How far an install has come, as pages get it. A download itself reports its first two phases.
 struct DownloadProgress {
-  std::string_view phase;  // "downloading" or "verifying"
+  std::string_view file;   // what is being installed: see Download::name
+  std::string_view phase;  // "downloading", "verifying", "extracting", "done" or "error"
   std::int64_t bytes = 0;  // of the file that are here
   std::int64_t total = 0;  // -1 when the server doesn't tell
   double percent = 0;
+  std::string error = {}, message = {};
+
+  void members(auto&& json) {
+    json("file", file);
+    json("phase", phase);
+    json("bytes", bytes);
+    json("total", total);
+    json("percent", percent);
+    json("error", error, json::OmitEmpty);
+    json("message", message, json::OmitEmpty);
+  }
 };
+using ReportProgress = std::function<void(const DownloadProgress&)>;
 
 struct Download {
   std::string url;
@@ -26,8 +41,9 @@ struct Download {
   std::uint64_t longest = 0;  // more isn't taken; 0: as much as the disk has room for
   bool publicOnly = false;    // as in a ClientRequest: for addresses that somebody else has chosen
 
-  // Called while the file comes, at most every 100 ms, and at its end.
-  std::function<void(const DownloadProgress&)> report = {};
+  // Called while the file comes, at most every 100 ms, and at its end. `name` stands in these reports.
+  std::string_view name = {};
+  ReportProgress report = {};
   // Called once the file is whole, right before it takes its place. After an error it doesn't.
   std::function<Result<>()> beforePlacing = {};
 };

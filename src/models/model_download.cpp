@@ -24,17 +24,15 @@ struct Source {
 Result<> fetchFile(const Context& context, const Source& source, const fs::path& target, const ReportProgress& report,
                    std::function<Result<>()> beforePlacing = {}) {
   constexpr std::uint64_t slack = 64 << 20;
-  auto reportFile = [&](const http::DownloadProgress& progress) {
-    report({source.kind, progress.phase, progress.bytes, progress.total, progress.percent, {}});
-  };
   auto file =
       TRY(http::download(context, {.url = source.url,
                                    .sha256 = source.sha256,
                                    .target = target,
                                    .longest = source.roughSize > 0 ? 4 * std::uint64_t(source.roughSize) + slack : 0,
-                                   .report = reportFile,
+                                   .name = source.kind,
+                                   .report = report,
                                    .beforePlacing = std::move(beforePlacing)}));
-  reportFile({"done", std::int64_t(file.size), std::int64_t(file.size), 100});
+  report({source.kind, "done", std::int64_t(file.size), std::int64_t(file.size), 100});
   return {};
 }
 

@@ -9,25 +9,9 @@
 
 namespace pelora::models {
 
-// How far an install has come.
-struct Progress {
-  std::string_view file;   // "model", or "mmproj" for its projector
-  std::string_view phase;  // "downloading", "verifying", "done" or "error"
-  std::int64_t bytes = 0;  // of the file that are here
-  std::int64_t total = 0;  // -1 when the server doesn't tell
-  double percent = 0;
-  std::string error;
-
-  void members(auto&& json) {
-    json("file", file);
-    json("phase", phase);
-    json("bytes", bytes);
-    json("total", total);
-    json("percent", percent);
-    json("error", error, json::OmitEmpty);
-  }
-};
-using ReportProgress = std::function<void(const Progress&)>;
+// `file` is "model", or "mmproj" for its projector.
+using Progress = http::DownloadProgress;
+using http::ReportProgress;
 
 // Downloads a model into `folder`. A file gets its name there when it is whole and has the digest that the
 // catalogue tells; until then the one that had the name stays. A download that was cut short, however it was,

@@ -50,12 +50,9 @@ std::string videoToolArchiveName(const VideoToolsManifestTool& tool, std::string
 
 Result<> downloadVideoToolArchive(const Context& context, const VideoToolsPlatform& platform, const fs::path& target,
                                   std::string_view key, const ReportVideoToolProgress& report) {
-  auto forward = [&](const http::DownloadProgress& progress) {
-    report({key, progress.phase, progress.bytes, progress.total, progress.percent});
-  };
-  auto file = TRY(
-      http::download(context, {.url = platform.url, .sha256 = platform.sha256, .target = target, .report = forward}));
-  if (file.wasHere) forward({"verifying", std::int64_t(file.size), std::int64_t(file.size), 100});
+  auto file = TRY(http::download(
+      context, {.url = platform.url, .sha256 = platform.sha256, .target = target, .name = key, .report = report}));
+  if (file.wasHere) report({key, "verifying", std::int64_t(file.size), std::int64_t(file.size), 100});
   return {};
 }
 
