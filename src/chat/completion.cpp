@@ -9,7 +9,8 @@ namespace pelora::chat {
 
 namespace {
 
-constexpr std::size_t longestStream = 64 << 20, longestLine = 1 << 20;
+constexpr std::size_t longestStream = 64 << 20, longestLine = 1 << 20, longestBody = 1 << 20;
+constexpr ErrorKind serverEnded{"server ended"};       // before its answer was complete
 constexpr std::string_view contextWasFull = "length";  // why an answer ended
 
 // One event of a streamed answer.
@@ -73,6 +74,11 @@ Failure brokenOff(std::string event) {
               reasonOf({.body = std::move(event)}));
 }
 
+Failure wasCutOff() {
+  return fail(answerCutOff,
+              "The model had no room left before its answer was complete; ask it to go on, or for less at once");
+}
+
 // Puts an answer together from its pieces.
 class StreamedAnswer {
  public:
@@ -99,8 +105,9 @@ class StreamedAnswer {
     pieces_.clear();
   }
 
-  Completion finish() {
-    Completion completion{.text = std::move(text_), .cutOff = cutOff_};
+  Result<Completion> finish() {
+    if (cutOff_) return wasCutOff();
+    Completion completion{.text = std::move(text_)};
     for (auto& [index, call] : calls_) completion.toolCalls.push_back(std::move(call));
     return completion;
   }
@@ -120,19 +127,8 @@ class StreamedAnswer {
   bool cutOff_ = false;
 };
 
-Result<http::ClientResponse> ask(const Context& context, const models::Endpoint& server,
-                                 const CompletionRequest& request,
-                                 const std::function<Result<>(std::string_view bytes)>& piece,
-                                 const std::function<void()>& caughtUp) {
-  auto answer = postLLM(context, server, json::encode(request), piece, caughtUp);
-  if (!answer) return fail(answer.error().is(serverEnded) ? answer.error() : answer.error().in("llama-server"));
-  if (answer->status == 200) return answer;
-  if (auto tooLong = tooLongError(*answer)) return fail(*tooLong);
-  return fail(refused, "llama-server {}", refusalText(*answer));
-}
-
-}  // namespace
-
+// Any answer is a success. That of status 200 goes to `piece` as it arrives, and `caughtUp` is called whenever no more
+// has arrived yet; of any other the reply has the beginning, for an error's text.
 Result<http::ClientResponse> postLLM(const Context& context, const models::Endpoint& server, std::string body,
                                      const std::function<Result<>(std::string_view bytes)>& piece,
                                      const std::function<void()>& caughtUp) {
@@ -165,16 +161,24 @@ Result<http::ClientResponse> postLLM(const Context& context, const models::Endpo
   return answer;
 }
 
-Failure wasCutOff() {
-  return fail(answerCutOff,
-              "The model had no room left before its answer was complete; ask it to go on, or for less at once");
-}
-
 // By now the conversation has been shortened as far as it can be.
 std::optional<Error> tooLongError(const http::ClientResponse& refusal) {
   if (refusal.status == 200 || refusal.body.find("exceed_context_size_error") == refusal.body.npos) return {};
   return Error("This message is too long for this model; send a shorter one", questionTooLong);
 }
+
+Result<http::ClientResponse> ask(const Context& context, const models::Endpoint& server,
+                                 const CompletionRequest& request,
+                                 const std::function<Result<>(std::string_view bytes)>& piece,
+                                 const std::function<void()>& caughtUp) {
+  auto answer = postLLM(context, server, json::encode(request), piece, caughtUp);
+  if (!answer) return fail(answer.error().is(serverEnded) ? answer.error() : answer.error().in("llama-server"));
+  if (answer->status == 200) return answer;
+  if (auto tooLong = tooLongError(*answer)) return fail(*tooLong);
+  return fail(refused, "llama-server {}", refusalText(*answer));
+}
+
+}  // namespace
 
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
                               const Say& say) {
@@ -188,16 +192,27 @@ Result<Completion> streamTurn(const Context& context, const models::Endpoint& se
   auto asked = ask(context, server, request, take, [&] { answer.sayPieces(); });
   answer.sayPieces();
   if (!asked) return fail(asked.error());
-  auto completion = answer.finish();
-  if (completion.cutOff) return wasCutOff();
-  return completion;
+  return answer.finish();
 }
 
-std::optional<Completion> readCompletion(std::string_view body) {
+Result<std::string> completeAtOnce(const Context& context, const models::Endpoint& server, CompletionRequest request) {
+  request.stream = false;
+  std::string body;
+  auto take = [&](std::string_view bytes) -> Result<> {
+    body += bytes;
+    if (body.size() <= longestBody) return {};
+    return fail(errors::tooLarge, "local model completion exceeded the response limit");
+  };
+  auto answer = TRY(postLLM(context, server, json::encode(request), take, {}));
+  if (auto tooLong = tooLongError(answer)) return fail(*tooLong);
+  if (answer.status != 200) return fail("local model {}", refusalText(answer));
   auto whole = json::decode<WholeAnswer>(body);
-  if (!whole || whole->choices.empty()) return {};
-  auto& [message, finishReason] = whole->choices[0];
-  return Completion{std::move(message.content), std::move(message.toolCalls), finishReason == contextWasFull};
+  if (!whole || whole->choices.empty()) return fail("malformed completion from local model");
+  const auto& [message, finishReason] = whole->choices[0];
+  if (finishReason == contextWasFull) return wasCutOff();
+  auto text = text::trimmed(message.content);
+  if (text.empty()) return fail("local model returned an empty completion");
+  return text;
 }
 
 }  // namespace pelora::chat

@@ -15,7 +15,7 @@ namespace pelora::chat {
 
 struct CompletionRequest {
   std::string model;
-  bool stream = false;
+  bool stream = true;
   Messages messages;
   std::vector<json::Raw> tools;  // none: it may not use any
   json::Raw responseFormat;      // empty: any text
@@ -32,28 +32,15 @@ struct CompletionRequest {
 struct Completion {
   std::string text;
   std::vector<ToolCall> toolCalls;  // what it wants to use before it goes on
-  bool cutOff = false;              // the model's context was full before its end
 
   ChatMessage message() const { return {.role = "assistant", .content = text, .toolCalls = toolCalls}; }
 };
 
 inline constexpr const char* anyJSON = R"({"type":"json_object"})";  // as a response format
 
-inline constexpr ErrorKind serverEnded{"server ended"};  // before its answer was complete
-inline constexpr ErrorKind refused{"refused"};           // the server answered, but with another status than 200
+inline constexpr ErrorKind refused{"refused"};  // the server answered, but with another status than 200
 inline constexpr ErrorKind questionTooLong{"question too long"};  // for the model's context
 inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the model's context ended
-
-Failure wasCutOff();
-
-// The error for a refusal because the question is too long; none for any other.
-std::optional<Error> tooLongError(const http::ClientResponse& refusal);
-
-// Posts a request to a model's server. Any answer is a success. That of status 200 goes to `piece` as it arrives, and
-// `caughtUp` is called whenever no more has arrived yet; of any other the reply has the beginning, for an error's text.
-Result<http::ClientResponse> postLLM(const Context& context, const models::Endpoint& server, std::string body,
-                                     const std::function<Result<>(std::string_view bytes)>& piece,
-                                     const std::function<void()>& caughtUp = {});
 
 // `say` gets the pieces of the text as they come, also when the answer breaks off later. Only the context limits the
 // time, as the model may have to answer somebody else first.
@@ -61,7 +48,7 @@ using Say = std::function<void(const std::vector<std::string>& pieces)>;
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
                               const Say& say);
 
-// Reads an answer that wasn't streamed; none when it is malformed.
-std::optional<Completion> readCompletion(std::string_view body);
+// The text of an answer that comes when it is whole. Never empty.
+Result<std::string> completeAtOnce(const Context& context, const models::Endpoint& server, CompletionRequest request);
 
 }  // namespace pelora::chat

@@ -196,7 +196,6 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
 }
 
 Result<LastAnswer> runToolLoop(const Context& context, ChatTurn turn, Generation& generation) {
-  turn.request.stream = true;
   return StreamedLoop(context, std::move(turn), generation).run();
 }
 

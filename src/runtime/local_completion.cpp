@@ -59,7 +59,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   std::string model(text::trim(request.modelID));
   if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
   auto server = TRY(startLocalModel(context, models, model));
-  chat::CompletionRequest question{.model = std::move(model), .stream = true};
+  chat::CompletionRequest question{.model = std::move(model)};
   if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
   auto sayTogether = [&](const std::vector<std::string>& pieces) { say(text::join(pieces, "")); };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {

@@ -8,8 +8,6 @@ namespace pelora::runtime {
 
 namespace {
 
-constexpr std::size_t longestLocalAnswer = 1 << 20;
-
 struct CloudAnswer {
   std::string content;
   void members(auto&& json) { json("Content", content); }
@@ -50,22 +48,7 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
   chat::add(question.messages, {.role = "system", .content = std::string(system)});
   chat::add(question.messages, {.role = "user", .content = std::string(user)});
   if (onlyJSON) question.responseFormat = {chat::anyJSON};
-
-  std::string body;
-  auto take = [&](std::string_view bytes) -> Result<> {
-    body += bytes;
-    if (body.size() <= longestLocalAnswer) return {};
-    return fail(errors::tooLarge, "local model completion exceeded the response limit");
-  };
-  auto answer = TRY(chat::postLLM(context, server, json::encode(question), take));
-  if (auto tooLong = chat::tooLongError(answer)) return fail(*tooLong);
-  if (answer.status != 200) return fail("local model {}", refusalText(answer));
-  auto completion = chat::readCompletion(body);
-  if (!completion) return fail("malformed completion from local model");
-  if (completion->cutOff) return chat::wasCutOff();
-  std::string text(text::trim(completion->text));
-  if (text.empty()) return fail("local model returned an empty completion");
-  return text;
+  return chat::completeAtOnce(context, server, std::move(question));
 }
 
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model) {
