@@ -88,19 +88,6 @@ ChatMessage answerTo(const ToolCall& call, std::string text) {
   return {.role = "tool", .content = std::move(text), .toolCalls = {}, .toolCallID = call.id};
 }
 
-// Asks with as much of what has been said as the model takes.
-Result<Completion> askFitting(ChatTurn& turn, const std::function<Result<Completion>()>& ask) {
-  std::size_t tools = 0;
-  for (const auto& tool : turn.request.tools) tools += tool.text.size();
-  Completion answer;
-  TRY(askWithinContext(turn.server.contextSize, [&](std::size_t room) -> Result<> {
-    fitInto(room - std::min(room / 2, tools), turn.request.messages);
-    answer = TRY(ask());
-    return {};
-  }));
-  return answer;
-}
-
 class StreamedLoop {
  public:
   StreamedLoop(const Context& context, ChatTurn turn, Generation& generation)
@@ -136,6 +123,7 @@ class StreamedLoop {
     return error.is(errors::tooLarge) || error.is(questionTooLong) || error.is(answerCutOff);
   }
 
+  // With as much of what has been said as the model takes.
   Result<Completion> ask() {
     bool apart = !spoke_;  // from the text of earlier turns
     auto say = [&](const std::vector<std::string>& pieces) {
@@ -143,7 +131,16 @@ class StreamedLoop {
       generation_.recordText(pieces);
       if (!std::all_of(pieces.begin(), pieces.end(), text::isBlank)) shown_ = spoke_ = true;
     };
-    return askFitting(turn_, [&] { return streamTurn(context_, turn_.server, turn_.request, say); });
+    auto& request = turn_.request;
+    std::size_t tools = 0;
+    for (const auto& tool : request.tools) tools += tool.text.size();
+    Completion answer;
+    TRY(askWithinContext(turn_.server.contextSize, [&](std::size_t room) -> Result<> {
+      fitInto(room - std::min(room / 2, tools), request.messages);
+      answer = TRY(streamTurn(context_, turn_.server, request, say));
+      return {};
+    }));
+    return answer;
   }
 
   void useTools(const Completion& answer) {
