@@ -136,7 +136,6 @@ Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use)
   std::lock_guard lock(mutex_);
   if (failure_) return fail(*failure_);
   return Endpoint{.baseURL = baseURL_,
-                  .modelID = plan.modelID,
                   .use = std::move(use),
                   .contextSize = plan.contextSize,
                   .key = key_,

@@ -17,7 +17,6 @@ namespace pelora::models {
 // The address of a model's server. It isn't stopped as idle while somebody keeps a copy of this.
 struct Endpoint {
   std::string baseURL;  // "http://127.0.0.1:4711", and a path that nobody can guess where there is no key
-  std::string modelID;
   std::shared_ptr<const void> use;
   int contextSize = 0;  // how many tokens a language model keeps in mind: question and answer together
   std::string key;      // for a bearer's authorization
