@@ -89,8 +89,7 @@ class ResponseWriter {
   virtual void start(int status) = 0;                  // only the first call counts; write() starts with 200
   virtual Result<> write(std::string_view bytes) = 0;  // fails when nobody reads any more
 
-  // Sends what has been written. A writer that only collects can't.
-  virtual bool canFlush() const { return false; }
+  // Sends what has been written. A writer that only collects keeps it.
   virtual Result<> flush() { return {}; }
 
   // Ends an answer that can't be finished, so that the client doesn't take it for whole.

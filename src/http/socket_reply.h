@@ -25,7 +25,6 @@ class SocketReply : public ResponseWriter {
   Headers& headers() override { return headers_; }
   void start(int status) override;
   Result<> write(std::string_view bytes) override;
-  bool canFlush() const override { return true; }
   Result<> flush() override { return send(false); }
   void breakOff() override;
   Result<std::unique_ptr<RawConnection>> takeOver() override;

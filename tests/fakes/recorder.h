@@ -21,7 +21,6 @@ class Recorder : public http::ResponseWriter {
     body += bytes;
     return {};
   }
-  bool canFlush() const override { return true; }
 
  private:
   http::Headers headers_;
