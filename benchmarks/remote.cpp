@@ -28,7 +28,7 @@ double millisecondsSince(Clock::time_point start) {
 }
 
 // An agent that only tells when it begins.
-struct Beginner : agents::AgentTurn {
+struct Beginner : agents::AgentDriver {
   bool takes(const agents::RunRecord&) const override { return true; }
   Result<> run(const Context&, const agents::TurnTask&) override {
     (void)begun.offer(Clock::now());

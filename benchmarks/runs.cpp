@@ -258,7 +258,7 @@ class Building {
   }
 
  private:
-  struct Writer : agents::AgentTurn {
+  struct Writer : agents::AgentDriver {
     bool takes(const agents::RunRecord&) const override { return true; }
     Result<> run(const Context&, const agents::TurnTask& task) override {
       write(task.folder);

@@ -14,10 +14,10 @@
 #include "agents/providers/terminals.h"
 #include "agents/repositories/repositories.h"
 #include "agents/runs/runs.h"
-#include "agents/sandbox/sandbox_turn.h"
-#include "agents/turns/adapter_turn.h"
-#include "agents/turns/program_turn.h"
-#include "agents/turns/server_turn.h"
+#include "agents/sandbox/sandbox_driver.h"
+#include "agents/turns/adapter_driver.h"
+#include "agents/turns/opencode_driver.h"
+#include "agents/turns/program_driver.h"
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/version.h"
@@ -81,20 +81,21 @@ struct Daemon {
 
   // The agents' work on repositories, and chats with them.
   agents::ModelGateway gateway{bridge};
-  agents::AdapterTurn adapterTurn{bridge, store, providers, broker};
-  agents::ServerTurn serverTurn{bridge, launcher, broker, gateway, models};
-  agents::ProgramTurn programTurn{launcher, gateway};
-  agents::SandboxTurn sandboxTurn{bridge, gateway, models};
-  agents::Runs runs{bridge, launcher, broker, answers, store, {&sandboxTurn, &adapterTurn, &serverTurn, &programTurn}};
+  agents::AdapterDriver adapterDriver{bridge, store, providers, broker};
+  agents::OpencodeDriver opencodeDriver{bridge, launcher, broker, gateway, models};
+  agents::ProgramDriver programDriver{launcher, gateway};
+  agents::SandboxDriver sandboxDriver{bridge, gateway, models};
+  agents::AgentDrivers drivers{&sandboxDriver, &adapterDriver, &opencodeDriver, &programDriver};
+  agents::Runs runs{bridge, launcher, broker, answers, store, drivers};
   agents::Repositories repositories{bridge, [this](auto& folder) { return runs.registry().isCheckoutBusy(folder); }};
   agents::Roles roles{bridge, store, providers, skills};
   agents::Builds builds{bridge, launcher, models, store, runs, repositories, roles};
   agents::Chat agentChat{bridge, launcher, broker, gateway, wiki, skills, answers, builder};
   agents::Terminals terminals{launcher};
-  agents::SetUp setUp{bridge, launcher, providers, codexModels, sandboxTurn};
+  agents::SetUp setUp{bridge, launcher, providers, codexModels, sandboxDriver};
 
   studio::VideoTools video{bridge, models, skills, wiki};
-  studio::Studio studio{bridge, store, providers, broker, adapterTurn, answers, skills};
+  studio::Studio studio{bridge, store, providers, broker, adapterDriver, answers, skills};
 
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config()))};
@@ -157,7 +158,7 @@ struct Daemon {
             workLoop.room(),
             studio.room([this](auto& context) { launcher.awaitLoginShell(context); }),
             mcp::room(toolbox),
-            sandboxTurn.room(runs.registry()),
+            sandboxDriver.room(runs.registry()),
             legacyGenerationEnabled() ? localChat.room() : turns.room()};
   }
 };

@@ -11,9 +11,9 @@ namespace pelora::studio {
 class Studio {
  public:
   Studio(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, agents::Broker& broker,
-         agents::AdapterTurn& adapterTurn, chat::Answers& answers, chat::Skills& skills,
+         agents::AdapterDriver& adapterDriver, chat::Answers& answers, chat::Skills& skills,
          agents::WatchTimes times = {.whole = 30min})
-      : ground_{bridge, store, providers, broker, adapterTurn, answers, skills, times}, workspaces_(bridge) {}
+      : ground_{bridge, store, providers, broker, adapterDriver, answers, skills, times}, workspaces_(bridge) {}
 
   // `awaitSearchPath` as for addToolchainRoutes().
   Room room(const std::function<void(const Context& context)>& awaitSearchPath = {});

@@ -218,7 +218,7 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                         .place = "video workspace",
                         .thread = "video session",
                         .runtime = "video runtime"};
-  return ground_.adapterTurn.run(context_, task);
+  return ground_.adapterDriver.run(context_, task);
 }
 
 Result<runtime::Admission> VideoTurn::admit(const runtime::ProviderInstance& instance) const {

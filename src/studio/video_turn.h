@@ -2,7 +2,7 @@
 
 #include "agents/access/broker.h"
 #include "agents/chat/turn_watch.h"
-#include "agents/turns/adapter_turn.h"
+#include "agents/turns/adapter_driver.h"
 #include "base/keyed_locks.h"
 #include "bridge/cloud.h"
 #include "chat/answers.h"
@@ -17,7 +17,7 @@ struct VideoChatGround {
   runtime::Store& store;
   runtime::Adapters& providers;
   agents::Broker& broker;
-  agents::AdapterTurn& adapterTurn;
+  agents::AdapterDriver& adapterDriver;
   chat::Answers& answers;
   chat::Skills& skills;
   const agents::WatchTimes times;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/turns/program_turn.h"
+#include "agents/turns/program_driver.h"
 #include "models/models.h"
 #include "remote/host/relay.h"
 #include "remote/paired_machine.h"
@@ -23,9 +23,9 @@ class RelayRooms : public PairedMachine {
   agents::Broker broker{bridge};
   chat::Answers answers{bridge};
   agents::ModelGateway gateway{bridge};
-  agents::ProgramTurn programTurn{launcher, gateway};
+  agents::ProgramDriver programDriver{launcher, gateway};
   runtime::Store store{bridge, fakes::need(runtime::loadOrCreateKey(*bridge.config()))};
-  agents::Runs runs{bridge, launcher, broker, answers, store, {&programTurn}};
+  agents::Runs runs{bridge, launcher, broker, answers, store, {&programDriver}};
   Relay relay{host, launcher, gateway, runs, adapters, codexModels, models, builder, {.heartbeat = 20ms, .claim = 5ms}};
 };
 

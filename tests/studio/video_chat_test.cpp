@@ -53,10 +53,10 @@ class VideoChatTest : public testing::Test, public Service {
   runtime::AdapterRegistry adapters;
   runtime::Store store{*machine.bridge, need(runtime::loadOrCreateKey(*machine.bridge->config()))};
   agents::Broker broker{*machine.bridge};
-  agents::AdapterTurn adapterTurn{*machine.bridge, store, adapters, broker};
+  agents::AdapterDriver adapterDriver{*machine.bridge, store, adapters, broker};
   chat::Answers answers{*machine.bridge};
   chat::Skills skills{*machine.bridge};
-  Studio studio{*machine.bridge, store, adapters, broker, adapterTurn, answers, skills, {.between = 50ms}};
+  Studio studio{*machine.bridge, store, adapters, broker, adapterDriver, answers, skills, {.between = 50ms}};
   Studio* asked = &studio;
 };
 
@@ -141,7 +141,7 @@ TEST_F(VideoChatTest, RenewsWhatItsAgentReadsSideBySide) {
 }
 
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
-  Studio impatient{*machine.bridge, store, adapters, broker, adapterTurn, answers, skills, {.silence = 100ms}};
+  Studio impatient{*machine.bridge, store, adapters, broker, adapterDriver, answers, skills, {.silence = 100ms}};
   asked = &impatient;
   claude->then([](Stage& stage) {
     stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});

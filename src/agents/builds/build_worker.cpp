@@ -142,10 +142,10 @@ Result<> BuildWorker::runAgent(const std::string& task) {
 
 Result<> BuildWorker::takeTurn(const std::string& task) {
   auto run = run_->record();
-  auto* turn = TRY(findTurn(run, turns_));
+  auto* driver = TRY(findDriver(run, drivers_));
   saved_ = {};
   if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
-  auto done = turn->run(context_, {.run = run,
+  auto done = driver->run(context_, {.run = run,
                                    .inputs = inputs_,
                                    .credentials = run_->credentials(),
                                    .folder = project_,

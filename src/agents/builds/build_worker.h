@@ -10,12 +10,12 @@ namespace pelora::agents {
 class BuildWorker : AutoBuildDeps {
  public:
   // `context` is the run's, from AgentRun::begin(). Nothing in the request is wrong or missing.
-  BuildWorker(Bridge& bridge, Roles& roles, const AgentTurns& turns, const Context& context,
+  BuildWorker(Bridge& bridge, Roles& roles, const AgentDrivers& drivers, const Context& context,
               std::shared_ptr<AgentRun> run, BuildRequest request, std::shared_ptr<Generation> generation,
               Duration pause, std::function<void(std::int64_t iteration)> onIteration)
       : bridge_(bridge),
         roles_(roles),
-        turns_(turns),
+        drivers_(drivers),
         context_(context),
         run_(std::move(run)),
         request_(std::move(request)),
@@ -57,7 +57,7 @@ class BuildWorker : AutoBuildDeps {
 
   Bridge& bridge_;
   Roles& roles_;
-  const AgentTurns& turns_;
+  const AgentDrivers& drivers_;
   const Context context_;
   const std::shared_ptr<AgentRun> run_;
   const BuildRequest request_;

@@ -267,7 +267,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   auto limit = std::chrono::seconds(request.caps.maxWallClockSecs);
   auto work = [this, run, request = std::move(request), onIteration = std::move(hooks.onIteration)](
                   const Context& context, const std::shared_ptr<Generation>& generation) {
-    return BuildWorker(bridge_, roles_, runs_.turns(), context, run, request, generation, pause_, onIteration).work();
+    return BuildWorker(bridge_, roles_, runs_.drivers(), context, run, request, generation, pause_, onIteration).work();
   };
   TRY(runs_.start(life.within(limit), run, std::move(opening), std::move(work)));
   return run;

@@ -153,7 +153,7 @@ Room SetUp::room() {
 void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& reply) {
   AgentState claude, codex;
   std::vector<AssistantModelCapability> models;
-  SandboxTurn::State sandbox;
+  SandboxDriver::State sandbox;
   auto find = [this](const Context& context, const std::string& agent) {
     AgentState state{launcher_.cliDiag(context, agent)};
     state.signedIn = state.program.found && cliSignedIn(launcher_, context, agent);

@@ -2,7 +2,7 @@
 
 #include "agents/providers/codex_catalogue.h"
 #include "agents/providers/providers.h"
-#include "agents/sandbox/sandbox_turn.h"
+#include "agents/sandbox/sandbox_driver.h"
 
 namespace pelora::agents {
 
@@ -10,7 +10,7 @@ namespace pelora::agents {
 // handing that sign-in over to the service. Any thread may call.
 class SetUp {
  public:
-  SetUp(Bridge& bridge, Launcher& launcher, Providers& providers, CodexModels& codexModels, SandboxTurn& sandbox)
+  SetUp(Bridge& bridge, Launcher& launcher, Providers& providers, CodexModels& codexModels, SandboxDriver& sandbox)
       : bridge_(bridge), launcher_(launcher), providers_(providers), codexModels_(codexModels), sandbox_(sandbox) {}
 
   Room room();
@@ -32,7 +32,7 @@ class SetUp {
   Launcher& launcher_;
   Providers& providers_;
   CodexModels& codexModels_;
-  SandboxTurn& sandbox_;
+  SandboxDriver& sandbox_;
   TaskLock installing_;
 };
 

@@ -63,11 +63,11 @@ void LeftWork::collectAll(const Context& context) {
 }
 
 void LeftWork::collectFromContainers(const Context& context) {
-  for (auto* turn : turns_) {
+  for (auto* driver : drivers_) {
     for (auto pause = 1s;; pause = std::min(2 * pause, 60s)) {
-      auto left = turn->endLeftTurns(context);
+      auto left = driver->endLeftTurns(context);
       auto isFree = [&](const RunRecord& run) {
-        return left && run.containerLeft && !run.running() && turn->takes(run) && !text::isOneOf(run.id, *left);
+        return left && run.containerLeft && !run.running() && driver->takes(run) && !text::isOneOf(run.id, *left);
       };
       for (const auto& run : runs_.all()) {
         if (!run->is(isFree)) continue;

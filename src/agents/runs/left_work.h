@@ -10,8 +10,8 @@ namespace pelora::agents {
 // Any thread may call.
 class LeftWork {
  public:
-  LeftWork(Bridge& bridge, runtime::Store& store, RunRegistry& runs, const AgentTurns& turns)
-      : bridge_(bridge), store_(store), runs_(runs), turns_(turns) {}
+  LeftWork(Bridge& bridge, runtime::Store& store, RunRegistry& runs, const AgentDrivers& drivers)
+      : bridge_(bridge), store_(store), runs_(runs), drivers_(drivers) {}
 
   // Called by a run that has begun, before it works: waits for those that began before it in the same folder, and for
   // whoever promotes or discards their work. Collects what is left of them.
@@ -33,7 +33,7 @@ class LeftWork {
   Bridge& bridge_;
   runtime::Store& store_;
   RunRegistry& runs_;
-  const AgentTurns& turns_;
+  const AgentDrivers& drivers_;
 };
 
 // The file whose time tells when the bridge was killed (guardAgainstKill).

@@ -12,10 +12,10 @@
 
 namespace pelora::agents {
 
-Result<AgentTurn*> findTurn(const RunRecord& run, const AgentTurns& turns) {
-  auto turn = std::find_if(turns.begin(), turns.end(), [&](const AgentTurn* turn) { return turn->takes(run); });
-  if (turn == turns.end()) return fail("nothing here can run {}", run.cli);
-  return *turn;
+Result<AgentDriver*> findDriver(const RunRecord& run, const AgentDrivers& drivers) {
+  auto driver = std::find_if(drivers.begin(), drivers.end(), [&](const auto* each) { return each->takes(run); });
+  if (driver == drivers.end()) return fail("nothing here can run {}", run.cli);
+  return *driver;
 }
 
 std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run) {
@@ -47,7 +47,7 @@ RunEnding RunWorker::work() {
 }
 
 Result<> RunWorker::prepare() {
-  TRY(TRY(findTurn(run_->record(), turns_))->check(run_->record()));
+  TRY(TRY(findDriver(run_->record(), drivers_))->check(run_->record()));
   auto reportStep = [this](const std::string& step) { report(step); };
   if (!isAsk()) {
     run_->update([](RunRecord& run) { run.mode = "simple"; });
@@ -64,7 +64,7 @@ Result<> RunWorker::prepare() {
 
 Result<> RunWorker::takeTurn() {
   auto run = run_->record();
-  auto* turn = TRY(findTurn(run, turns_));
+  auto* driver = TRY(findDriver(run, drivers_));
   std::optional<TemporaryFolder> folder;
   TurnTask task{.run = run,
                 .inputs = inputs_,
@@ -83,7 +83,7 @@ Result<> RunWorker::takeTurn() {
   turnBegun_ = true;
   Result<> done;
   try {
-    done = turn->run(context_, task);
+    done = driver->run(context_, task);
   } catch (...) {
     done = fail(errorOf(std::current_exception()));  // what the agent has done is committed all the same
   }

@@ -6,12 +6,11 @@
 
 namespace pelora::agents {
 
-// How a turn can be done: by an adapter, the agent's program, in a container. The first that takes the run does it.
-// They live as long as the daemon.
-using AgentTurns = std::vector<AgentTurn*>;
+// The first that takes a run does its turns. They live as long as the daemon.
+using AgentDrivers = std::vector<AgentDriver*>;
 
 // The error is for the user.
-Result<AgentTurn*> findTurn(const RunRecord& run, const AgentTurns& turns);
+Result<AgentDriver*> findDriver(const RunRecord& run, const AgentDrivers& drivers);
 
 // For TurnTask::onContainerLeft: notes it in the run's record.
 std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run);
@@ -20,10 +19,10 @@ std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run);
 class RunWorker {
  public:
   // `context` is the run's, from AgentRun::begin().
-  RunWorker(Bridge& bridge, const AgentTurns& turns, const Context& context, std::shared_ptr<AgentRun> run,
+  RunWorker(Bridge& bridge, const AgentDrivers& drivers, const Context& context, std::shared_ptr<AgentRun> run,
             std::shared_ptr<Generation> generation)
       : bridge_(bridge),
-        turns_(turns),
+        drivers_(drivers),
         context_(context),
         run_(std::move(run)),
         generation_(std::move(generation)),
@@ -41,7 +40,7 @@ class RunWorker {
   void report(const std::string& progress);
 
   Bridge& bridge_;
-  const AgentTurns& turns_;
+  const AgentDrivers& drivers_;
   const Context context_;
   const std::shared_ptr<AgentRun> run_;
   const std::shared_ptr<Generation> generation_;

@@ -42,14 +42,14 @@ struct StopRequest {
 }  // namespace
 
 Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
-           AgentTurns turns)
+           AgentDrivers drivers)
     : bridge_(bridge),
       launcher_(launcher),
       broker_(broker),
       answers_(answers),
       store_(store),
-      turns_(std::move(turns)),
-      leftWork_(bridge, store, registry_, turns_) {
+      drivers_(std::move(drivers)),
+      leftWork_(bridge, store, registry_, drivers_) {
   restoreCodeAgentRuns(*bridge.config(), registry_);
 }
 
@@ -83,7 +83,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
   asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
   return start(life, run, std::move(asked),
                [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
-                 return RunWorker(bridge_, turns_, context, run, generation).work();
+                 return RunWorker(bridge_, drivers_, context, run, generation).work();
                });
 }
 

@@ -15,7 +15,7 @@ class Runs {
  public:
   // Restores the runs of earlier processes.
   Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
-       AgentTurns turns);
+       AgentDrivers drivers);
 
   Room room();
 
@@ -40,7 +40,7 @@ class Runs {
   std::optional<Asker> whoAsks(std::string_view runID) const;
 
   RunRegistry& registry() { return registry_; }
-  const AgentTurns& turns() const { return turns_; }
+  const AgentDrivers& drivers() const { return drivers_; }
 
  private:
   void handleRun(http::Request& request, http::ResponseWriter& reply);
@@ -55,7 +55,7 @@ class Runs {
   Broker& broker_;
   chat::Answers& answers_;
   runtime::Store& store_;
-  const AgentTurns turns_;
+  const AgentDrivers drivers_;
   RunRegistry registry_;
   LeftWork leftWork_;
 };

@@ -4,7 +4,7 @@
 #include "agents/repositories/project_clones.h"
 #include "agents/runs/run_request.h"
 #include "agents/sandbox/preflight.h"
-#include "agents/sandbox/sandbox_turn.h"
+#include "agents/sandbox/sandbox_driver.h"
 #include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -63,22 +63,22 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
 
 }  // namespace
 
-Room SandboxTurn::room(const RunRegistry& runs) {
+Room SandboxDriver::room(const RunRegistry& runs) {
   Room room;
   auto status = [this, &runs](auto& request, auto& reply) { answerStatus(request, reply, runs); };
   room.answer("/code-agent/sandbox/status", http::only("GET", status));
   auto answer = [&](const char* path, auto handle) {
     room.answer(path, http::only("POST", http::with(handle, *this)));
   };
-  answer("/code-agent/sandbox/preflight", &SandboxTurn::handlePreflight);
-  answer("/code-agent/sandbox/pull-image", &SandboxTurn::handlePullImage);
-  answer("/code-agent/sandbox/test-run", &SandboxTurn::handleTestRun);
+  answer("/code-agent/sandbox/preflight", &SandboxDriver::handlePreflight);
+  answer("/code-agent/sandbox/pull-image", &SandboxDriver::handlePullImage);
+  answer("/code-agent/sandbox/test-run", &SandboxDriver::handleTestRun);
   auto clone = [this, &runs](auto& request, auto& reply) { handleCloneProject(request, reply, runs); };
   room.answer("/code-agent/sandbox/clone-project", http::only("POST", clone));
   return room;
 }
 
-void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
+void SandboxDriver::answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
   auto [engine, present] = state(request.context);
   http::writeJSON(
       reply, 200,
@@ -86,7 +86,7 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
                    mostRunsInContainers(*bridge_.config()), "activeRuns", activeSandboxRuns(runs), "os", systemName()));
 }
 
-void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
+void SandboxDriver::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
   auto asked = http::readJSON<PreflightRequest>(request).value_or(PreflightRequest());
   auto found = detectEngine(request.context);
   ContainerEngine engine{found.engine, image_};
@@ -99,7 +99,7 @@ void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& 
   http::writeJSON(reply, 200, result);
 }
 
-void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& reply) {
+void SandboxDriver::handlePullImage(http::Request& request, http::ResponseWriter& reply) {
   auto engine = findEngine(request.context);
   auto pulled = engine ? engine->ensureImage(request.context) : fail(engine.error());
   state_.forget();
@@ -107,14 +107,14 @@ void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& 
   http::writeJSON(reply, 200, json::object("ok", true, "image", image_));
 }
 
-void SandboxTurn::handleTestRun(http::Request& request, http::ResponseWriter& reply) {
+void SandboxDriver::handleTestRun(http::Request& request, http::ResponseWriter& reply) {
   auto engine = findEngine(request.context);
   auto tried = engine ? engine->tryImage(request.context.within(60s)) : fail(engine.error());
   if (!tried) return http::writeJSON(reply, 200, json::object("ok", false, "error", tried.error().text()));
   http::writeJSON(reply, 200, json::object("ok", true, "output", *tried, json::OmitEmpty));
 }
 
-void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
+void SandboxDriver::handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
   auto asked = http::readJSON<CloneRequest>(request);
   if (!asked) return http::writeError(reply, 400, "bad JSON: " + asked.error().text());
   if (asked->projectID == 0 && asked->connectorID == 0) {

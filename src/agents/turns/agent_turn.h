@@ -83,10 +83,10 @@ inline constexpr ErrorKind notBegun{"not begun"};
 // stopped the turn.
 inline constexpr ErrorKind stillWorks{"still works"};
 
-// A way to do the turns of runs: with the adapter of an agent, its program, in a container. Any thread may call.
-class AgentTurn {
+// Has an agent do the turns of runs: by its adapter, its program or server, in a container. Any thread may call.
+class AgentDriver {
  public:
-  virtual ~AgentTurn() = default;
+  virtual ~AgentDriver() = default;
 
   // Whether it can do the turns of this run. The first that can does them.
   virtual bool takes(const RunRecord& run) const = 0;

@@ -25,7 +25,7 @@ namespace pelora::agents {
 namespace {
 
 // An agent whose turns are functions.
-class PlayedTurn : public AgentTurn {
+class PlayedTurn : public AgentDriver {
  public:
   bool takes(const RunRecord&) const override { return true; }
   Result<> run(const Context& context, const TurnTask& task) override {
@@ -284,7 +284,7 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   write(fs::path(left.worktreeDir) / "last", "");
   auto seen = fakes::call(nextRuns.room(), "GET", "/code-agent/runs?inspectRunId=run-1", "");
   auto fingerprint = json::Value::parse(seen.body)["runs"][0]["workspaceFingerprint"];
-  LeftWork(*bridge, store, nextRuns.registry(), nextRuns.turns()).collectAll(context);
+  LeftWork(*bridge, store, nextRuns.registry(), nextRuns.drivers()).collectAll(context);
 
   agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
   const ResumeRequest approved{

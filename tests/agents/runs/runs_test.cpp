@@ -3,8 +3,8 @@
 #include <future>
 
 #include "agents/runs/run_manifests.h"
-#include "agents/turns/adapter_turn.h"
-#include "agents/turns/program_turn.h"
+#include "agents/turns/adapter_driver.h"
+#include "agents/turns/program_driver.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/worktrees.h"
@@ -81,10 +81,10 @@ class RunsTest : public testing::Test, public Workplace {
   runtime::AdapterRegistry adapters;
   Broker broker{*bridge};
   chat::Answers answers{*bridge};
-  AdapterTurn adapterTurn{*bridge, store, adapters, broker};
+  AdapterDriver adapterDriver{*bridge, store, adapters, broker};
   ModelGateway gateway{*bridge};
-  ProgramTurn programTurn{launcher, gateway};
-  Runs runs{*bridge, launcher, broker, answers, store, {&adapterTurn, &programTurn}};
+  ProgramDriver programDriver{launcher, gateway};
+  Runs runs{*bridge, launcher, broker, answers, store, {&adapterDriver, &programDriver}};
 };
 
 TEST_F(RunsTest, LeaveTheAgentsWorkOnABranchOfItsOwn) {
@@ -438,7 +438,7 @@ TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
   write("app/code", "first\nmore\nhalf\n");
   write(killNoteOf(*bridge->config()), "");
 
-  ProgramTurn nextTurn{launcher, gateway};
+  ProgramDriver nextTurn{launcher, gateway};
   Runs next(*bridge, launcher, broker, answers, store, {&nextTurn});
   auto body = fmt::format(R"({{"Workspace":"{}","Task":"Add more"{}}})", repository.string(), thread);
   auto second = std::string(json::Value::parse(fakes::call(next.room(), "POST", "/code-agent/run", body).body)["id"]);

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "agents/turns/adapter_turn.h"
+#include "agents/turns/adapter_driver.h"
 
 namespace pelora::agents {
 namespace {

@@ -19,7 +19,7 @@ namespace pelora::remote {
 namespace {
 
 // An agent whose turns are functions.
-class PlayedAgent : public agents::AgentTurn {
+class PlayedAgent : public agents::AgentDriver {
  public:
   using Work = std::function<Result<>(const Context& context, const agents::TurnTask& task)>;
 

@@ -9,9 +9,9 @@ namespace pelora::agents {
 
 // Does the turns of runs with the agent's program, started once for each. Claude and codex go on with what they
 // remember of the run's conversation, also after a new start of the bridge.
-class ProgramTurn : public AgentTurn {
+class ProgramDriver : public AgentDriver {
  public:
-  ProgramTurn(Launcher& launcher, ModelGateway& gateway)
+  ProgramDriver(Launcher& launcher, ModelGateway& gateway)
       : launcher_(launcher),
         gateway_(gateway),
         sessions_(launcher.bridge().config()->dataFolder() / "agent-sessions.json") {}

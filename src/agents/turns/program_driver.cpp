@@ -1,4 +1,4 @@
-#include "agents/turns/program_turn.h"
+#include "agents/turns/program_driver.h"
 
 #include "agents/access/ruleset.h"
 #include "agents/turns/run_events.h"
@@ -24,7 +24,7 @@ std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
 
 }  // namespace
 
-Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
+Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
   auto posture = normalizePosture(run.posture);
@@ -63,8 +63,8 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   return attempt(context, task, call, key);
 }
 
-Result<> ProgramTurn::attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
-                              const std::optional<AgentSessions::Key>& key) {
+Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
+                                const std::optional<AgentSessions::Key>& key) {
   auto record = [&](const AgentListener& listener, bool remembers) {
     auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
     if (key) sessions_.record(*key, {session, ""}, remembers, false);

@@ -1,4 +1,4 @@
-#include "agents/turns/server_turn.h"
+#include "agents/turns/opencode_driver.h"
 
 #include <re2/re2.h>
 
@@ -30,7 +30,7 @@ std::string tellRefusal(int status, std::string_view body) { return fmt::format(
 
 }  // namespace
 
-struct ServerTurn::Work {
+struct OpencodeDriver::Work {
   const TurnTask& task;
   const OpencodeModel& model;
   std::string foreignServer;           // that somebody else runs; empty: our own
@@ -99,7 +99,7 @@ void logServerLine(Bridge& bridge, std::string_view line, const TurnTask& task, 
 
 }  // namespace
 
-Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
+Result<> OpencodeDriver::run(const Context& context, const TurnTask& task) {
   std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
   fs::path program;
   if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
@@ -142,8 +142,8 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   }
 }
 
-Result<OpencodeModel> ServerTurn::prepareModel(const Context& context, const ChosenModel& chosen,
-                                               const TurnTask& task) {
+Result<OpencodeModel> OpencodeDriver::prepareModel(const Context& context, const ChosenModel& chosen,
+                                                   const TurnTask& task) {
   if (text::isBlank(chosen.model) && chosen.provider != "subscription") {
     return fail("no model was selected for the opencode engine");
   }
@@ -155,7 +155,7 @@ Result<OpencodeModel> ServerTurn::prepareModel(const Context& context, const Cho
 }
 
 // Our own server gets the way to the model's service lent, and not the user's key.
-Result<LentService> ServerTurn::lendKey(OpencodeModel& model, const std::string& apiKey) {
+Result<LentService> OpencodeDriver::lendKey(OpencodeModel& model, const std::string& apiKey) {
   auto address = model.baseURL.empty() ? std::string(openRouterAPIBase) : model.baseURL;
   auto lent = TRY(gateway_.lend("opencode", {address, model.modelID, apiKey}));
   model.baseURL = lent.service.baseURL;
@@ -163,7 +163,7 @@ Result<LentService> ServerTurn::lendKey(OpencodeModel& model, const std::string&
   return lent;
 }
 
-Result<> ServerTurn::attempt(const Context& context, const Work& work, int number) {
+Result<> OpencodeDriver::attempt(const Context& context, const Work& work, int number) {
   const auto& [task, model, foreignServer, server] = work;
   if (server) TRY(refuseOpencodePlugins(context, task.folder));
   auto address = TRY(work.address(context));

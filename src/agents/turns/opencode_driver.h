@@ -13,10 +13,12 @@ namespace pelora::agents {
 
 // Does the turns of runs with OpenCode, each on a server of its own. A turn that stalls is stopped and begun anew, once
 // by default. Any thread may call.
-class ServerTurn : public AgentTurn {
+// OpencodeTurn does those of chats. It tells them in the events of all agents, which leave out what a run shows: its
+// text names the files that are read and changed, and repeats errors word for word.
+class OpencodeDriver : public AgentDriver {
  public:
-  ServerTurn(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, models::Models& models,
-             std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
+  OpencodeDriver(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, models::Models& models,
+                 std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
       : bridge_(bridge),
         launcher_(launcher),
         broker_(broker),

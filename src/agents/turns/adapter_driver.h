@@ -8,16 +8,16 @@ namespace pelora::agents {
 
 // Does the turns of runs that belong to an AI session with the adapters of the user's agents, as in a chat. The agent
 // goes on with what it remembers of the run's conversation. Approvals and questions go through the broker.
-class AdapterTurn : public AgentTurn {
+class AdapterDriver : public AgentDriver {
  public:
   struct Times {
     Duration stop = 5s;     // for an agent to end a turn when it is told to
     Duration leave = 1min;  // for what is left of it then: an agent that hangs is killed after some 40 s
   };
 
-  AdapterTurn(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker)
-      : AdapterTurn(bridge, store, providers, broker, Times()) {}
-  AdapterTurn(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker, Times times)
+  AdapterDriver(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker)
+      : AdapterDriver(bridge, store, providers, broker, Times()) {}
+  AdapterDriver(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker, Times times)
       : bridge_(bridge), store_(store), providers_(providers), broker_(broker), times_(times) {}
 
   // Not runs with a sign-in or model service of their own, which adapters know nothing of.

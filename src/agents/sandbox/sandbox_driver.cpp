@@ -1,4 +1,4 @@
-#include "agents/sandbox/sandbox_turn.h"
+#include "agents/sandbox/sandbox_driver.h"
 
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -21,7 +21,7 @@ LoopLimits limitsOf(const Config& config) {
 
 }  // namespace
 
-SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime)
+SandboxDriver::SandboxDriver(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime)
     : bridge_(bridge),
       gateway_(gateway),
       models_(models),
@@ -29,7 +29,7 @@ SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& 
       removalTime_(removalTime),
       state_(bridge.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
 
-Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
+Result<> SandboxDriver::run(const Context& context, const TurnTask& task) {
   auto opened = startSandboxSession(context, task);
   if (!opened) return fail(notBegun, "{}", opened.error().text());
   auto& session = **opened;
@@ -41,7 +41,7 @@ Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   return fail(stillWorks, "{}\n{}", worked.error().text(), ended.error().text());
 }
 
-Result<> SandboxTurn::callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const {
+Result<> SandboxDriver::callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const {
   auto work = [&](const Context& working, SandboxIteration& iteration) {
     return session.runTask(working, iterationPrompt(task.prompt, iteration.number), &iteration);
   };
@@ -50,7 +50,8 @@ Result<> SandboxTurn::callUntilDone(const Context& context, const TurnTask& task
   return {};
 }
 
-Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const Context& context, const TurnTask& task) {
+Result<std::unique_ptr<SandboxSession>> SandboxDriver::startSandboxSession(const Context& context,
+                                                                           const TurnTask& task) {
   task.output("Starting the sandbox container...\n");
   auto engine = TRY(findEngine(context));
   auto progress = [&](std::string_view line) { task.output(fmt::format("[image] {}\n", line)); };
@@ -60,7 +61,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
 
 // Containers may be left in an engine that isn't the preferred one any more. Many users have both programs but one
 // engine: one that only fails is taken for unused when the other answers, or when it hasn't started in good time.
-Result<std::vector<std::string>> SandboxTurn::endLeftTurns(const Context& context) {
+Result<std::vector<std::string>> SandboxDriver::endLeftTurns(const Context& context) {
   std::vector<std::string> runs;
   std::optional<Error> silent;
   bool answers = false;
@@ -79,19 +80,19 @@ Result<std::vector<std::string>> SandboxTurn::endLeftTurns(const Context& contex
   return runs;
 }
 
-SandboxTurn::State SandboxTurn::state(const Context& context) {
+SandboxDriver::State SandboxDriver::state(const Context& context) {
   auto answer = state_.renew(engineStaysKnown);
   if (state_.takes() < patience) (void)answer.awaitEnd(context.within(patience));
   return state_.last().value_or(State{{.error = "the container engine doesn't answer"}});
 }
 
-SandboxTurn::State SandboxTurn::askEngine(const Context& context) const {
+SandboxDriver::State SandboxDriver::askEngine(const Context& context) const {
   State state{detectEngine(context)};
   state.hasImage = state.engine.available && ContainerEngine{state.engine.engine, image_}.hasImage(context);
   return state;
 }
 
-Result<ContainerEngine> SandboxTurn::findEngine(const Context& context) const {
+Result<ContainerEngine> SandboxDriver::findEngine(const Context& context) const {
   auto found = detectEngine(context);
   if (!found.available) return fail("{} is not available: {}", found.engine, found.error);
   return ContainerEngine{found.engine, image_};

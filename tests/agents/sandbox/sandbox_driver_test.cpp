@@ -1,4 +1,4 @@
-#include "agents/sandbox/sandbox_turn.h"
+#include "agents/sandbox/sandbox_driver.h"
 
 #include <sys/stat.h>
 
@@ -21,9 +21,9 @@ using testing::Not;
 namespace pelora::agents {
 namespace {
 
-class SandboxTurnTest : public testing::Test {
+class SandboxDriverTest : public testing::Test {
  protected:
-  SandboxTurnTest() {
+  SandboxDriverTest() {
     fakes::need(user.bridge->database().prepare({wiki::schema(), runtime::schema()}));
     fakes::need(user.bridge->configuration().update([](Config& config) {
       config.bridgePort = 4711;
@@ -31,7 +31,7 @@ class SandboxTurnTest : public testing::Test {
     }));
   }
 
-  ~SandboxTurnTest() override { user.bridge->tasks().stop(); }
+  ~SandboxDriverTest() override { user.bridge->tasks().stop(); }
 
   // What a run ends with, and all that those see who follow it.
   struct Outcome {
@@ -70,7 +70,7 @@ class SandboxTurnTest : public testing::Test {
   fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
   models::Models models{*user.bridge};
   ModelGateway gateway{*user.bridge};
-  SandboxTurn turn{*user.bridge, gateway, models};
+  SandboxDriver turn{*user.bridge, gateway, models};
   Broker broker{*user.bridge};
   chat::Answers answers{*user.bridge};
   runtime::Store store{*user.bridge, fakes::need(runtime::loadOrCreateKey(*user.bridge->config()))};
@@ -78,7 +78,7 @@ class SandboxTurnTest : public testing::Test {
   int number = 0;
 };
 
-TEST_F(SandboxTurnTest, BringsTheWorkOfAnAgentOntoItsBranch) {
+TEST_F(SandboxDriverTest, BringsTheWorkOfAnAgentOntoItsBranch) {
   user.program("path/claude", R"(echo "$CLAUDE_CODE_OAUTH_TOKEN $ANTHROPIC_BASE_URL" > grant; cat .git
                                  [ -e added ] && echo "<promise>COMPLETE</promise>"; date > added)");
   auto [run, said] = this->run("claude");
@@ -114,14 +114,14 @@ Review the branch and open a pull request to promote it. The agent does not push
 }
 
 // An agent that still works there could lead git elsewhere.
-TEST_F(SandboxTurnTest, LeavesTheWorkAloneUntilTheContainerHasGone) {
+TEST_F(SandboxDriverTest, LeavesTheWorkAloneUntilTheContainerHasGone) {
   user.program("path/claude",
                R"(echo more >> code
 echo "while [ -e ~/trouble ]; do sleep 0.05; done" > ~/trouble
 echo "<promise>COMPLETE</promise>")");
   leaveKilled("run-8");
 
-  SandboxTurn hurried{*user.bridge, gateway, models, 10ms};
+  SandboxDriver hurried{*user.bridge, gateway, models, 10ms};
   Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
   auto run = std::make_shared<AgentRun>(user.order("run-9"), RunInputs{});
   run->update([](RunRecord& run) { std::tie(run.cli, run.transport) = std::pair("claude", sandboxTransport); });
@@ -149,16 +149,16 @@ echo "<promise>COMPLETE</promise>")");
 }
 
 // Somebody may have removed it, or use another one since.
-TEST_F(SandboxTurnTest, CollectsWorkThoughItsEngineRunsNoMore) {
+TEST_F(SandboxDriverTest, CollectsWorkThoughItsEngineRunsNoMore) {
   leaveKilled("run-8");
   user.program("path/docker", "exit 1");
-  SandboxTurn hurried{*user.bridge, gateway, models, 10ms};
+  SandboxDriver hurried{*user.bridge, gateway, models, 10ms};
   Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
   next.room().loops.at(1).work(user.patience);
   EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
 }
 
-TEST_F(SandboxTurnTest, OneContainerThatStaysHoldsUpNoOtherWork) {
+TEST_F(SandboxDriverTest, OneContainerThatStaysHoldsUpNoOtherWork) {
   for (auto* id : {"run-7", "run-8"}) leaveKilled(id);
   auto trouble = R"(case "$*" in *pelora.bridge=*) echo pelora-sbx-run-7-0; exit ;; rm*) exit 1 ;; esac)";
   fakes::need(files::create(user.home() / "trouble", trouble));
@@ -171,7 +171,7 @@ TEST_F(SandboxTurnTest, OneContainerThatStaysHoldsUpNoOtherWork) {
   EXPECT_EQ(user.git({"show", "work-run-7:code"}), "half");
 }
 
-TEST_F(SandboxTurnTest, BeginsInTheProjectsFolderOfARepository) {
+TEST_F(SandboxDriverTest, BeginsInTheProjectsFolderOfARepository) {
   user.write("app/web/page", "");
   user.commitAll("Web");
   user.program("path/claude", R"(echo more >> page; echo more >> ../code; echo "<promise>COMPLETE</promise>")");
@@ -181,7 +181,7 @@ TEST_F(SandboxTurnTest, BeginsInTheProjectsFolderOfARepository) {
   EXPECT_THAT(docker.calls(), HasSubstr(fmt::format("source={},target=/workspace ", run.worktreeDir)));
 }
 
-TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
+TEST_F(SandboxDriverTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
   user.program("path/claude", "cat; echo; echo half >> code");
   std::string said;
   TurnTask task{.run = user.order("run-7"),
@@ -199,7 +199,7 @@ TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
   EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
 }
 
-TEST_F(SandboxTurnTest, WaitsForNoProgramWhoseTurnIsOver) {
+TEST_F(SandboxDriverTest, WaitsForNoProgramWhoseTurnIsOver) {
   user.program("path/codex", R"(
 echo '{"type":"item.completed","item":{"type":"agent_message","text":"<promise>COMPLETE</promise>"}}'
 echo '{"type":"turn.completed"}'
@@ -209,7 +209,7 @@ exec sleep 600)");
   EXPECT_THAT(said, HasSubstr("completed in 1 iteration(s)"));
 }
 
-TEST_F(SandboxTurnTest, TellsThatTheModelCannotBeReached) {
+TEST_F(SandboxDriverTest, TellsThatTheModelCannotBeReached) {
   auto gate = user.home() / "gate";
   ASSERT_EQ(::mkfifo(gate.c_str(), 0600), 0);
   user.program("path/claude", fmt::format(R"(read open < '{}'
@@ -226,7 +226,7 @@ echo "<promise>COMPLETE</promise>")",
   EXPECT_THAT(told, HasSubstr("trying again (1 of 10)"));
 }
 
-TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
+TEST_F(SandboxDriverTest, LeadsEachAgentToItsModel) {
   fakes::Variable servers{"LLAMA_DIR", fakes::modelServers};
   auto model = user.bridge->config()->dataFolder() / "models/small.gguf";
   user.write(model, json::encode(fakes::ModelFile()));
@@ -255,7 +255,7 @@ TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, Not(HasSubstr("Instructions from")));
 }
 
-TEST_F(SandboxTurnTest, GoesOnWithWhatBrokeOff) {
+TEST_F(SandboxDriverTest, GoesOnWithWhatBrokeOff) {
   fakes::Variable servers{"LLAMA_DIR", fakes::modelServers};
   user.write(user.bridge->config()->dataFolder() / "models/small.gguf", json::encode(fakes::ModelFile()));
   user.program("path/opencode", R"([ ! -e made ] || echo "<promise>COMPLETE</promise>"; : > made
@@ -265,7 +265,7 @@ TEST_F(SandboxTurnTest, GoesOnWithWhatBrokeOff) {
   EXPECT_THAT(said, HasSubstr("completed in 2 iteration(s)"));
 }
 
-TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {
+TEST_F(SandboxDriverTest, SaysWhyNoAgentWorks) {
   user.program("path/claude", "echo 'Credit balance is too low'; exit 1");
   auto [failed, said] = run("claude");
   EXPECT_EQ(failed.error, "exit status 1: Credit balance is too low");
@@ -285,7 +285,7 @@ TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {
             "\nerror: docker is not available: gone\n");
 }
 
-TEST_F(SandboxTurnTest, AnswersThePanel) {
+TEST_F(SandboxDriverTest, AnswersThePanel) {
   claude.set("");
   auto ask = [&](const std::string& path, const std::string& body = "", const char* method = "POST") {
     auto reply = fakes::call(turn.room(runs.registry()), method, "/code-agent/sandbox/" + path, body);

@@ -11,11 +11,11 @@
 namespace pelora::agents {
 
 // Does the turns of runs in containers, and answers the page where the user sets up sandboxes. Any thread may call.
-class SandboxTurn : public AgentTurn {
+class SandboxDriver : public AgentDriver {
  public:
   // A container may take `removalTime` to be removed before people are told, and once more when the bridge ends. An
   // engine may start up to twice as long after the bridge.
-  SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
+  SandboxDriver(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
 
   Room room(const RunRegistry& runs);
 

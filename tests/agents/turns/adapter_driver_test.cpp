@@ -1,4 +1,4 @@
-#include "agents/turns/adapter_turn.h"
+#include "agents/turns/adapter_driver.h"
 
 #include <gmock/gmock.h>
 
@@ -19,13 +19,13 @@ namespace pelora::agents {
 namespace {
 
 // A turn that belongs to no run, but to a conversation with its own workspace.
-class AdapterTurnTest : public testing::Test {
+class AdapterDriverTest : public testing::Test {
  protected:
-  AdapterTurnTest() {
+  AdapterDriverTest() {
     fakes::need(adapters.add(patience, agent));
     adapters.complete();
   }
-  ~AdapterTurnTest() override { bridge->tasks().stop(); }
+  ~AdapterDriverTest() override { bridge->tasks().stop(); }
 
   const Context patience = fakes::patience();
   fakes::TestBridge bridge{{wiki::schema(), runtime::schema()}};
@@ -33,7 +33,7 @@ class AdapterTurnTest : public testing::Test {
   std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");
   runtime::AdapterRegistry adapters;
   Broker broker{*bridge};
-  AdapterTurn turn{*bridge, store, adapters, broker};
+  AdapterDriver turn{*bridge, store, adapters, broker};
   const runtime::Admission at =
       fakes::need(store.admit(accountOf(*bridge->config()),
                               {.logicalConversationID = "video:7", .feature = "video", .model = "m"}, agent->instance));
@@ -54,14 +54,14 @@ class AdapterTurnTest : public testing::Test {
 };
 
 // Its checkout would stay on a branch of its own.
-TEST_F(AdapterTurnTest, RefusesAtOnceWhatCodexWontDo) {
+TEST_F(AdapterDriverTest, RefusesAtOnceWhatCodexWontDo) {
   RunRecord run{.cli = "codex", .mode = "ask", .posture = "ask"};
   EXPECT_TRUE(turn.check(run));
   run.mode = "simple";
   EXPECT_THAT(turn.check(run).error().text(), HasSubstr("Codex Supervised is unavailable"));
 }
 
-TEST_F(AdapterTurnTest, IsShapedAndHeardByWhoeverAsksForIt) {
+TEST_F(AdapterDriverTest, IsShapedAndHeardByWhoeverAsksForIt) {
   constexpr std::size_t tooMuchToStore = 300'000;
   agent->then([](auto& stage) {
     stage.tell("approval.requested",
@@ -93,7 +93,7 @@ TEST_F(AdapterTurnTest, IsShapedAndHeardByWhoeverAsksForIt) {
 }
 
 // What is shown of a call is cut and cleaned, and may look harmless.
-TEST_F(AdapterTurnTest, RulesJudgeTheCallItself) {
+TEST_F(AdapterDriverTest, RulesJudgeTheCallItself) {
   task.run.mode = "simple";
   task.run.posture = "auto";
   auto paths = [](std::string_view list) { return std::map<std::string, json::Raw>{{"paths", {std::string(list)}}}; };
@@ -126,7 +126,7 @@ TEST_F(AdapterTurnTest, RulesJudgeTheCallItself) {
 }
 
 // What lies in the folder is committed next.
-TEST_F(AdapterTurnTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
+TEST_F(AdapterDriverTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
   agent->deaf = true;
   for (bool leaves : {true, false}) {
     const Context wanted, ended;
@@ -137,7 +137,7 @@ TEST_F(AdapterTurnTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
       (void)ended.awaitEnd(leaves ? patience.within(50ms) : patience);
       hasLeft = true;
     });
-    AdapterTurn turn(*bridge, store, adapters, broker, {.stop = 10ms, .leave = leaves ? 60s : 10ms});
+    AdapterDriver turn(*bridge, store, adapters, broker, {.stop = 10ms, .leave = leaves ? 60s : 10ms});
     auto error = turn.run(wanted, task).error();
     EXPECT_EQ(error.is(stillWorks), !leaves) << error.text();
     EXPECT_EQ(hasLeft, leaves);
@@ -146,7 +146,7 @@ TEST_F(AdapterTurnTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
   }
 }
 
-TEST_F(AdapterTurnTest, SessionsLearnWhatNoStreamTells) {
+TEST_F(AdapterDriverTest, SessionsLearnWhatNoStreamTells) {
   auto tell = [&](const std::string& session, const std::string& text) {
     appendCodeAgentRuntimeEvent(*bridge, store, session, at.segmentID, "plan.updated", {.summary = text});
   };

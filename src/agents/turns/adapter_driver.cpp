@@ -1,4 +1,4 @@
-#include "agents/turns/adapter_turn.h"
+#include "agents/turns/adapter_driver.h"
 
 #include <array>
 
@@ -160,20 +160,20 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
   return {text::isBlank(approval.action) ? "Runtime permission" : approval.action, {}};
 }
 
-bool AdapterTurn::takes(const RunRecord& run) const {
+bool AdapterDriver::takes(const RunRecord& run) const {
   bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);
   bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
-  // Codex can't make its sandbox there, and only ProgramTurn lets it work without one.
+  // Codex can't make its sandbox there, and only ProgramDriver lets it work without one.
   if (bridge_.profile() == RuntimeProfile::hosted) return false;
   return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
 }
 
-Result<> AdapterTurn::check(const RunRecord& run) const {
+Result<> AdapterDriver::check(const RunRecord& run) const {
   if (run.cli != "codex" || run.mode == "ask") return {};
   return checkCodexPosture({.permissionPosture = run.posture});
 }
 
-Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
+Result<> AdapterDriver::run(const Context& context, const TurnTask& task) {
   const auto& run = task.run;
   const auto& label = factsOf(run.cli).product;
   auto place = task.folder == fs::path(run.workspace) ? "thread checkout" : "thread worktree";
@@ -192,7 +192,7 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   return fail(stillWorks, "{} could not be stopped yet, and may still work in {}", label, task.folder.string());
 }
 
-Result<> AdapterTurn::begin(const Context& context, const TurnTask& task, runtime::OpenTurn& turn) {
+Result<> AdapterDriver::begin(const Context& context, const TurnTask& task, runtime::OpenTurn& turn) {
   const auto& run = task.run;
   auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", run.cli),
                          providers_.resolve(context, providerInstanceOf(run.cli)));
@@ -211,7 +211,7 @@ Result<> AdapterTurn::begin(const Context& context, const TurnTask& task, runtim
   return {};
 }
 
-void AdapterTurn::remember(const runtime::Admission& at, const std::string& sessionRef, const TurnTask& task) {
+void AdapterDriver::remember(const runtime::Admission& at, const std::string& sessionRef, const TurnTask& task) {
   auto stored = store_.setNativeSessionRef(at, sessionRef);
   if (stored) return;
   bridge_.diagf("code_thread_native_session_persist conversation={} error={}", task.run.conversationID,

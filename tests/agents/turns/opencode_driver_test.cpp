@@ -1,4 +1,4 @@
-#include "agents/turns/server_turn.h"
+#include "agents/turns/opencode_driver.h"
 
 #include <gmock/gmock.h>
 
@@ -58,7 +58,7 @@ class OpenCodeTurnTest : public testing::Test {
   Broker broker{*machine.bridge};
   ModelGateway gateway{*machine.bridge};
   models::Models models{*machine.bridge};
-  ServerTurn turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
+  OpencodeDriver turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
   TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
                 .folder = machine.home(),
                 .prompt = "Do it",
