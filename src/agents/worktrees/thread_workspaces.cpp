@@ -32,7 +32,7 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
 // project, opened it by another path, or switched to the checkout. A worktree with uncommitted changes keeps the
 // branch, and the error names it.
 void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
-  const auto worktree = folderOfBranch(context, run);
+  const auto worktree = folderOfBranch(config, context, run);
   bool isThreads =
       isOwnWorktree(config, worktree) && worktree.filename().string().starts_with(threadPrefix(run.conversationID));
   if (!isThreads || !isWorktree(context, run, worktree) || uncommittedChanges(context, worktree) != "") return;

@@ -58,11 +58,12 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
   orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
-Result<> addWorktree(const Context& context, const RunRecord& run, const fs::path& place, const std::string& start) {
+Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
+                     const std::string& start) {
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
-    auto holder = folderOfBranch(context, run);
+    auto holder = folderOfBranch(config, context, run);
     if (!holder.empty()) {
       return fail("git worktree add: branch {} is checked out in {}; switch to another one there, or choose another",
                   text::quote(run.branch), holder.string());
@@ -142,9 +143,14 @@ Result<bool> hasBranch(const Context& context, const RunRecord& run) {
   return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
 }
 
-fs::path folderOfBranch(const Context& context, const RunRecord& run) {
-  return gitAnswer(context, run.workspace, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + run.branch})
-      .value_or("");
+fs::path folderOfBranch(const Config& config, const Context& context, const RunRecord& run) {
+  const fs::path folder =
+      gitAnswer(context, run.workspace, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + run.branch})
+          .value_or("");
+  const auto own = worktreesFolder(config);
+  std::error_code unreadable;
+  bool isOwn = folder.parent_path() == fs::weakly_canonical(own, unreadable);  // git names no links
+  return isOwn ? own / folder.filename() : folder;
 }
 
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run) {
@@ -188,7 +194,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const std::string& start) {
   TRY(clearPlace(bridge, place));
-  auto made = addWorktree(context, run, place, start);
+  auto made = addWorktree(*bridge.config(), context, run, place, start);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);

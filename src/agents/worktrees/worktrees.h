@@ -19,7 +19,7 @@ fs::path projectFolderOf(const Context& context, const RunRecord& run);
 Result<bool> hasBranch(const Context& context, const RunRecord& run);
 
 // The checkout or worktree in which the run's branch is checked out; empty if there is none.
-fs::path folderOfBranch(const Context& context, const RunRecord& run);
+fs::path folderOfBranch(const Config& config, const Context& context, const RunRecord& run);
 
 // The revision with which the run's branch is compared, in any folder of its repository: the base branch or, after its
 // deletion, the commit where it stood.

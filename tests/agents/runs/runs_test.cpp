@@ -233,6 +233,8 @@ TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
 }
 
 TEST_F(RunsTest, GoOnInTheWorktreeThatHasTheirBranch) {
+  fs::rename(bridge.folder() / "data", bridge.folder() / "disk");  // git names the worktree by its place there
+  fs::create_directory_symlink("disk", bridge.folder() / "data");
   program("path/claude", "echo more >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
   auto branch = R"(,"Branch":"work")";
   auto first = start(branch);
