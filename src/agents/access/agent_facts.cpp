@@ -106,6 +106,11 @@ const AgentFacts& factsOf(std::string_view agent) {
   return found ? *found : allAgents().front();
 }
 
+Result<> checkAgent(std::string_view cli) {
+  if (findAgent(cli)) return {};
+  return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
+}
+
 Result<> checkSupportedCLI(std::string_view cli) {
   const auto* agent = findAgent(cli);
   if (!agent || !agent->chats) return fail("unsupported cli: {} (expected claude or codex)", cli);

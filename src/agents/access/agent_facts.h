@@ -28,7 +28,9 @@ struct SignInFile {
   std::string pathInShell() const;
 };
 
-// All that is known of an agent without its program.
+// All that is known of an agent without its program. A new one begins here. Then it needs an adapter for AI turns
+// (provider_factories.cpp), a command line for runs without these (agent_command_line.cpp), its names in the service
+// (execution_protocol.cpp), and a way to install it (set_up.cpp).
 struct AgentFacts {
   std::string name, label;
   std::string product;                       // "Claude Code"
@@ -55,7 +57,10 @@ const AgentFacts* findAgent(std::string_view name);
 // Those of Claude for any other name.
 const AgentFacts& factsOf(std::string_view agent);
 
-// Fails for an agent with which people don't chat, named in lower case.
+// Fails for an agent that isn't known. The name is in lower case.
+Result<> checkAgent(std::string_view cli);
+
+// The same, and for one with which people don't chat.
 Result<> checkSupportedCLI(std::string_view cli);
 
 // The instance by which the agent does AI turns: "codex-desktop".

@@ -52,12 +52,9 @@ int statusOf(const Error& error) {
 
 // What doesn't depend on this machine.
 Result<> check(const BuildRequest& request) {
-  const auto& cli = request.access.cli;
   if (request.spec.empty()) return fail("spec is required");
   if (request.criteria.empty()) return fail("at least one acceptance criterion is required");
-  if (!findAgent(cli)) {
-    return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
-  }
+  TRY(checkAgent(request.access.cli));
   // Git could take it for an option.
   if (!request.baseBranch.empty() && !isRevisionName(request.baseBranch)) {
     return fail("not the name of a branch: {}", request.baseBranch);

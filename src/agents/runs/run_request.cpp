@@ -25,9 +25,7 @@ Result<> check(const RunRequest& request) {
   const auto& cli = request.access.cli;
   if (request.task.empty()) return fail("task is required");
   if (request.workspace.empty()) return fail("workspace is required");
-  if (!findAgent(cli)) {
-    return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
-  }
+  TRY(checkAgent(cli));
   if (!text::isOneOf(request.location, std::array{"", "checkout", "worktree"})) {
     return fail("unsupported location: {} (expected checkout or worktree)", request.location);
   }
