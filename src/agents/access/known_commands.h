@@ -11,7 +11,8 @@ namespace re2 {
 class RE2;
 }
 
-// What is known of single programs: a new one is taught here. A command's text is as `ShellStep` has it.
+// What single programs do with files, repositories and the network. Which builds and tests run unasked is in
+// default_ruleset.cpp. A command's text is as `ShellStep` has it.
 namespace pelora::agents {
 
 using Words = std::span<const ShellWord>;  // of a command, the program first
