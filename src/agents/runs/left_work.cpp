@@ -121,8 +121,8 @@ Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, cons
   }
   orLog(context, run.id, finalizeDiff(bridge_, context, run, emit, record.startCommit));
   auto why = fmt::format(
-      "Pelora ended while the agent was at work. Some of what isn't committed in {} may be your own, so it was left as "
-      "it is.",
+      "Pelora ended before the agent's work was committed. Some of what isn't committed in {} may be your own, so it "
+      "was left as it is.",
       checkout.string());
   emit(fmt::format("\n{}\n", why));
   run.update([&](RunRecord& run) { run.error = why; });
