@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "base/queue.h"
 
 namespace pelora::agents {

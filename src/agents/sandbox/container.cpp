@@ -1,6 +1,6 @@
 #include "agents/sandbox/container.h"
 
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "base/secrets.h"
 #include "base/text.h"
 

@@ -4,7 +4,7 @@
 
 #include "agents/access/model_gateway.h"
 #include "agents/turns/agent_command_line.h"
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "agents/turns/chosen_model.h"
 
 namespace pelora::agents {

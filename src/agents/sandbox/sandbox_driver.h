@@ -5,7 +5,7 @@
 #include "agents/access/model_gateway.h"
 #include "agents/runs/run_registry.h"
 #include "agents/sandbox/sandbox_session.h"
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "base/kept_answer.h"
 
 namespace pelora::agents {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "runtime/open_turn.h"
 #include "runtime/store.h"
 

@@ -5,7 +5,7 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/codex/codex_projects.h"
 #include "agents/cli/opencode_plugins.h"
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "agents/turns/run_tool_context.h"
 #include "base/json.h"
 #include "base/stray_processes.h"

@@ -6,7 +6,7 @@
 #include "agents/access/broker.h"
 #include "agents/access/model_gateway.h"
 #include "agents/cli/launcher.h"
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "agents/turns/chosen_model.h"
 
 namespace pelora::agents {

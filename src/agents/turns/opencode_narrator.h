@@ -6,7 +6,7 @@
 
 #include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/stall_watch.h"
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "agents/access/model_gateway.h"
+#include "agents/turns/agent_driver.h"
 #include "agents/turns/agent_program.h"
 #include "agents/turns/agent_sessions.h"
-#include "agents/turns/agent_turn.h"
 
 namespace pelora::agents {
 

@@ -1,7 +1,7 @@
 #include "agents/sandbox/container.h"
 
 #include "agents/sandbox/preflight.h"
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 #include "engine.h"
 
 using testing::ElementsAre;

@@ -1,4 +1,4 @@
-#include "agents/turns/agent_turn.h"
+#include "agents/turns/agent_driver.h"
 
 #include "agents/access/ruleset.h"
 
