@@ -146,14 +146,14 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
   saved_ = {};
   if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
   auto done = driver->run(context_, {.run = run,
-                                   .inputs = inputs_,
-                                   .credentials = run_->credentials(),
-                                   .folder = project_,
-                                   .prompt = task,
-                                   .generation = generation_,
-                                   .output = emit_,
-                                   .once = true,
-                                   .onContainerLeft = noteContainerOf(run_)});
+                                     .inputs = inputs_,
+                                     .credentials = run_->credentials(),
+                                     .folder = project_,
+                                     .prompt = task,
+                                     .generation = generation_,
+                                     .output = emit_,
+                                     .once = true,
+                                     .onContainerLeft = noteContainerOf(run_)});
   if (done) return done;
   auto error = withoutSecrets(done.error());
   if (error.text().starts_with("exit status")) error = error.in(run.cli);
