@@ -100,7 +100,10 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
   auto limited = context.within(collectingTime);
   auto collected = worksInCheckout(record) ? collectInCheckout(limited, run, emit)
                                            : collectChanges(bridge_, limited, run, emit, record.startCommit);
-  if (!collected) run.update([](RunRecord& run) { run.state = "stopped"; });
+  run.update([&](RunRecord& run) {
+    if (!collected) run.state = "stopped";
+    run.error = collected ? "" : collected.error().text();
+  });
   recordEvent(told, "status.changed", {.status = run.record().state == "done" ? "completed" : "stopped"});
   told.finish();
   if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
@@ -125,7 +128,6 @@ Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, cons
       "was left as it is.",
       checkout.string());
   emit(fmt::format("\n{}\n", why));
-  run.update([&](RunRecord& run) { run.error = why; });
   return fail("{}", why);
 }
 

@@ -595,10 +595,17 @@ TEST_F(RunsTest, AreDoneWhenTheirAgentIsEvenIfTheNextBridgeCommitsItsWork) {
   auto worktree = worktreesFolder(*bridge->config()) / "run-1";
   git({"reset", "-q", "--soft", "HEAD~"}, worktree);
   fs::rename(worktree / "../killed.json", worktree / "../run-1.json");
-  Runs next(*bridge, launcher, broker, answers, store, {});
-  next.room().loops.front().work(patience);
+  for (auto* trouble : {"No space left", ""}) {
+    program("path/git", fmt::format(R"(case "$*" in *" commit "*) [ "{0}" ] && echo "{0}" >&2 && exit 1 ;; esac
+exec /usr/bin/git "$@")",
+                                    trouble));
+    Runs next(*bridge, launcher, broker, answers, store, {});
+    next.room().loops.front().work(patience);
+    auto run = next.registry().get("run-1")->record();
+    EXPECT_EQ(run.state, *trouble ? "stopped" : "done");
+    EXPECT_THAT(run.error, HasSubstr(trouble));
+  }
   EXPECT_EQ(git({"show", branch + ":code"}), "first\nmore");
-  EXPECT_EQ(next.registry().get("run-1")->record().state, "done");
 }
 
 TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
