@@ -64,7 +64,9 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
     auto holder = folderOfBranch(config, context, run);
-    if (!holder.empty()) {
+    bool isGone = holder.parent_path() == place.parent_path() && !isThere(holder);  // another one of those
+    if (isGone) deleteWorktree(context, run.workspace, holder);
+    if (!holder.empty() && !isGone) {
       return fail("git worktree add: branch {} is checked out in {}; switch to another one there, or choose another",
                   text::quote(run.branch), holder.string());
     }
@@ -247,6 +249,7 @@ Result<> checkWorktree(const Config& config, const Context& context, const RunRe
   if (!run.workspace.empty() && !dirExists(run.workspace)) {
     return fail("the run's repository isn't at {} any more", run.workspace);
   }
+  if (!isThere(folder)) return fail("the run's worktree is gone");
   return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
 }
 

@@ -68,6 +68,21 @@ TEST_F(Worktrees, GoOnFromABranchThatIsThere) {
   EXPECT_EQ(readReferences(referenceNoteOf(*user.bridge->config(), "run-1")).branches.count("feature"), 1u);
 }
 
+// Git takes a branch for checked out where a deleted worktree had it.
+TEST_F(Worktrees, TakeABranchFromOneThatSomebodyHasDeleted) {
+  auto run = user.order("run-1");
+  fs::remove_all(setUp(run));
+  run.id = "run-2";
+  EXPECT_EQ(user.git({"branch", "--show-current"}, setUp(run)), run.branch);
+
+  auto users = user.home() / "disk/other";  // may be on a disk that isn't there now
+  user.git({"worktree", "add", "-q", "-b", "other", users});
+  fs::rename(users.parent_path(), user.home() / "away");
+  run.id = "run-3", run.branch = "other";
+  EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(),
+              HasSubstr("is checked out in " + users.string()));
+}
+
 // Husky's hooks are no part of the project. Others are, also on a branch that has none yet.
 TEST_F(Worktrees, HideTheHooksThatTheUsersCheckoutHides) {
   user.git({"branch", "release"});
