@@ -4,6 +4,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -51,9 +52,12 @@ std::string withoutOtherEncodings(const std::string& patch, const std::string& b
 }  // namespace
 
 Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use) {
-  TRY(checkWorktree(config, context, run));
-  const fs::path folder = run.folder();
-  auto changes = baseOf(context, folder, run) + "...HEAD";
+  // The branch outlives its worktree, which others may have shared and discarded.
+  const bool hasOnlyBranch = !isThere(run.folder()) && hasBranch(context, run).value_or(false);
+  if (!hasOnlyBranch) TRY(checkWorktree(config, context, run));
+  const fs::path folder = hasOnlyBranch ? run.workspace : run.folder();
+  auto changes =
+      fmt::format("{}...{}", baseOf(context, folder, run), hasOnlyBranch ? "refs/heads/" + run.branch : "HEAD");
   auto arguments = use == PatchFor::applying ? diffWith({"--binary", std::move(changes), "--"})
                                              : diffWith({std::move(changes), "--"});
   auto diff = gitRun(context, folder, arguments);

@@ -111,6 +111,20 @@ TEST_F(RunChanges, AreCommittedAndTold) {
   EXPECT_EQ(user.git({"log", "-1", "--format=%an %cn"}, worktree), "Pelora Agent Pelora Agent");
 }
 
+TEST_F(RunChanges, AreShownAsLongAsTheirBranchIsThere) {
+  auto run = start(user.order("run-1"));
+  user.write(worktree / "code", "work\n");
+  fakes::need(collect(*run));
+  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record(), PatchFor::applying); };
+  auto patch = fakes::need(look());
+  EXPECT_THAT(patch, HasSubstr("+work"));
+  fs::remove_all(worktree);
+  EXPECT_EQ(fakes::need(look()), patch);
+  user.git({"worktree", "prune"});
+  user.git({"branch", "-D", run->record().branch});
+  EXPECT_EQ(look().error().text(), "the run's worktree is gone");
+}
+
 TEST_F(RunChanges, StayUncommittedOnABranchThatPeopleReleaseFrom) {
   auto run = start(user.order("run-1"));
   user.git({"switch", "-q", "other"}, (user.git({"branch", "other"}), worktree));
