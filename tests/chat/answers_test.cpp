@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "chat/answer_underway.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
@@ -204,6 +205,18 @@ TEST_F(AnswersTest, AKilledBridgeLosesNoAnswer) {
   afterwards.flushPendingMessages(Context());
   EXPECT_THAT(sent(), ElementsAre("1 Hello"));
   EXPECT_THAT(waiting(), IsEmpty());
+}
+
+// Its user would wait for ever.
+TEST_F(AnswersTest, AKilledBridgeTellsOfAJobThatHadSaidNothing) {
+  Generation generation("claude", nullptr);
+  AnswerUnderway job(answers, {accountOf(*bridge->config()), "1", "claude"}, generation);
+  const auto patience = Context().within(30s);
+  while (waiting().empty() && patience.sleep(50ms)) {
+  }
+  EXPECT_THAT(waiting(), ElementsAre("Pelora ended before this was finished."));
+  job.end(Context(), {});
+  EXPECT_THAT(waiting(), IsEmpty()) << "it has ended without an answer";
 }
 
 }  // namespace
