@@ -41,19 +41,19 @@ class Loop {
     try {
       return iterate();
     } catch (...) {
-      return failed("build error", "", errorOf(std::current_exception()));
+      return failed(errorOf(std::current_exception()));
     }
   }
 
   // Whether there is something left for another iteration, as long as there may be one.
   bool iterate() {
-    if (auto worked = deps_.runAgent(nextTask()); !worked) return failed("agent error", "", worked.error());
+    if (auto worked = deps_.runAgent(nextTask()); !worked) return failed(worked.error());
     work_ = deps_.snapshot();
-    if (!work_) return couldNotSave("snapshot build changes: ");
+    if (!work_) return couldNotSave("snapshot build changes");
     if (auto prepared = deps_.prepare()) tellCommand(*prepared);
     runGates();
     work_ = deps_.snapshot();  // the gates may have changed something, too
-    if (!work_) return couldNotSave("snapshot tested changes: ");
+    if (!work_) return couldNotSave("snapshot tested changes");
     if (context_.ended()) return false;
     judge();
     if (!report_.buildPassed || !report_.testsPassed) return true;
@@ -132,16 +132,14 @@ class Loop {
     }
   }
 
-  bool failed(std::string_view what, std::string_view step, const Error& error) {
-    if (context_.ended()) return false;
-    report_.agentError = fmt::format("{}{}", step, error.text());
-    deps_.emitText(fmt::format("\n{}: {}\n", what, error.text()));
+  bool failed(const Error& error) {
+    if (!context_.ended()) report_.agentError = error.text();
     return false;
   }
 
   bool couldNotSave(std::string_view step) {
     if (work_.error().is(unfinished) && !isLast()) return true;  // the next task tells of it
-    return failed("snapshot error", step, work_.error());
+    return failed(work_.error().in(step));
   }
 
   bool isLast() const { return report_.iterations >= caps_.maxIterations; }

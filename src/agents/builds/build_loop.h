@@ -32,9 +32,7 @@ class AutoBuildDeps {
   virtual ReviewResult review(std::string_view diff) = 0;
   virtual std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) = 0;
 
-  // For those who follow the build. A frame is one JSON object.
-  virtual void emitFrame(const std::string& json) = 0;
-  virtual void emitText(const std::string& text) = 0;
+  virtual void emitFrame(const std::string& json) = 0;  // one object, for those who follow the build
 };
 
 // Has the agent work, tests and judges the result, and repeats that with what is missing until all is met, there are no

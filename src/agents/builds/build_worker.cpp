@@ -116,9 +116,10 @@ Result<> BuildWorker::pinCommands() {
 
 RunEnding BuildWorker::endingOf(const BuildReport& report, const Result<>& collected) const {
   if (stillAtWork_) return failedRun(*stillAtWork_);
+  if (!report.agentError.empty() && !report.stopped) return failedRun(Error(report.agentError));
   if (!collected) return failedRun(collected.error());
   if (report.stopped) return {.state = "stopped", .event = runEvent("status.changed", {.status = "stopped"})};
-  return report.agentError.empty() ? RunEnding{.state = "done"} : failedRun(Error(report.agentError));
+  return {.state = "done"};
 }
 
 // Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't judged.

@@ -47,7 +47,6 @@ class BuildWorker : AutoBuildDeps {
   ReviewResult review(std::string_view diff) override;
   std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) override;
   void emitFrame(const std::string& json) override;
-  void emitText(const std::string& text) override { emit_(text); }
 
   std::function<bool(const Error& error)> patience() const;
   RoleTask taskFor(const std::string& program, const std::string& model) const;

@@ -26,7 +26,6 @@ class PlayedBuild : public AutoBuildDeps {
   MOCK_METHOD(std::vector<CheckSkillOutcome>, checks, (std::string_view diff, std::string_view verification),
               (override));
   MOCK_METHOD(void, emitFrame, (const std::string& json), (override));
-  MOCK_METHOD(void, emitText, (const std::string& text), (override));
 };
 
 class BuildLoopTest : public testing::Test {

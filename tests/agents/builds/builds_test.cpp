@@ -306,7 +306,11 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   wanted.terminalResultToken = " t1 ";
   wanted.caps.maxIterations = 1;
   agent.work = [](auto&, auto&) { return fail("exit status 1: password=hunter22hunter"); };
-  EXPECT_EQ(build(wanted).state, "error");
+  auto failed = build(wanted);
+  EXPECT_EQ(failed.state, "error");
+  auto told = toldOf(failed);
+  EXPECT_THAT(told, HasSubstr("error: claude: exit status 1"));
+  EXPECT_EQ(told.find("exit status 1"), told.rfind("exit status 1")) << "once is enough: " << told;
   auto call = service.calls("/result", 1).at(0);
   EXPECT_EQ(call.headers.get("X-Code-Agent-Terminal-Result-Token"), "t1");
   EXPECT_TRUE(call.headers.has("X-Code-Agent-Tenant"));
