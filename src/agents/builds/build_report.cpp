@@ -37,7 +37,7 @@ std::string BuildReport::unfinished() const {
   for (const auto& each : criteria.value_or(std::vector<CriterionResult>())) {
     if (judgeFailure.empty() && each.status != "met") add("Not met: " + each.text, each.reason);
   }
-  if (!gateVerdict.empty() && gateVerdict != "pass") add("The review isn't content", summarizeFindings(gateFindings));
+  if (!gateVerdict.empty() && gateVerdict != "pass") add("The review hasn't passed", summarizeFindings(gateFindings));
   for (const auto& check : checkOutcomes) {
     if (!check.passed) add("A check has failed", check.reason);
   }
