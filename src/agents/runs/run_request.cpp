@@ -102,16 +102,18 @@ void takeBaseOfLeftBranch(const Context& context, const RunRegistry& runs, RunRe
 }
 
 // Git allows a branch in one worktree only. A run at the branch of an earlier one goes on in that one's worktree.
-void takeWorktreeOfBranch(const Config& config, const Context& context, const RunRegistry& runs, RunRecord& run) {
+Result<> takeWorktreeOfBranch(const Config& config, const Context& context, const RunRegistry& runs, RunRecord& run) {
   const auto worktree = isThreadTurn(run) || run.isAsk() ? fs::path() : folderOfBranch(config, context, run);
-  if (worktree.empty()) return;
+  if (worktree.empty()) return {};
   for (const auto& earlier : runs.list()) {
     bool isThere = earlier.worktreeDir == worktree && earlier.account == run.account && !isThreadTurn(earlier);
-    if (!isThere || earlier.containerLeft) continue;
+    if (!isThere) continue;
+    TRY(checkContainer(earlier));
     run.worktreeDir = earlier.worktreeDir;
     if (run.baseBranch.empty()) run.baseBranch = earlier.baseBranch;
-    return;
+    break;
   }
+  return {};
 }
 
 }  // namespace
@@ -210,7 +212,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .backendCredentialNeeded = !credentials.service.apiKey.empty(),
                    .account = std::move(account)};
   takeBaseOfThread(runs, record);
-  takeWorktreeOfBranch(*bridge.config(), context, runs, record);
+  TRY(takeWorktreeOfBranch(*bridge.config(), context, runs, record));
   takeBaseOfLeftBranch(context, runs, record);
   access.engineProvider = engine.provider;
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);

@@ -246,6 +246,13 @@ TEST_F(RunsTest, GoOnInTheWorktreeThatHasTheirBranch) {
   EXPECT_EQ(git({"show", "work:code"}), "first\nmore\nmore");
   EXPECT_EQ(look(second)["worktreeDir"], look(first)["worktreeDir"]);
 
+  auto left = [&](bool isLeft) {
+    runs.registry().get(second)->update([=](RunRecord& run) { run.containerLeft = isLeft; });
+  };
+  left(true);
+  EXPECT_THAT(start(branch), HasSubstr("the run's container is still being removed"));
+  left(false);
+
   for (const auto* path : {"promote", "discard"}) {
     call("POST", fmt::format("/code-agent/{}", path), fmt::format(R"({{"RunID":"{}"}})", first));
   }
