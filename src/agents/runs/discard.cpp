@@ -122,7 +122,9 @@ bool isInUse(const RunRegistry& runs, const fs::path& worktree) {
 void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
   auto worktree = fs::path(file).replace_extension();
   auto isItsOwn = [&](const RunRecord& run) { return run.worktreeDir == worktree || run.id == worktree.filename(); };
-  if (file.extension() == ".json" && !isThere(worktree) && !runs.any(isItsOwn)) forgetManifest(worktree);
+  if (file.extension() == ".json" && !isThere(worktree) && !runs.any(isItsOwn)) {
+    orLog("forget a run", files::remove(file));
+  }
   if (file.extension() != referenceNote) return;
   auto run = runs.get(file.stem());
   if (!run || !run->is(&RunRecord::running)) keepLostReferences(context, file);
@@ -170,9 +172,9 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
   if (record.running() || runs.isFolderBusy(record)) return fail(stillRunning, "stop the run before discarding it");
-  if (auto last = runs.lastIn(record.worktreeDir); last && last->id != run.id) return {};
-  TRY(removeWorktree(bridge, context, record));
-  if (isOwnWorktree(*bridge.config(), record.worktreeDir)) forgetManifest(record.worktreeDir);
+  auto last = runs.lastIn(record.worktreeDir);
+  if (!last || last->id == run.id) TRY(removeWorktree(bridge, context, record));
+  forgetManifest(*bridge.config(), record);
   return {};
 }
 

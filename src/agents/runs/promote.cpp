@@ -94,7 +94,7 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
     // What a later run has left on another branch is that one's.
     if (!isLast && gitCurrentBranch(context, folder).value_or("") != record.branch) return {};
     TRY(collectChanges(bridge, context.within(collectingTime), run, [](std::string_view) {}));
-    return isLast ? persistRunManifest(*bridge.config(), run.record()) : Result<>();
+    return persistRunManifest(*bridge.config(), run.record());
   }
   // In the checkout, changes may be the user's own, unless the run has failed to commit its work.
   if (record.state != "error" || TRY(uncommittedChanges(context, folder, true)).empty()) return {};

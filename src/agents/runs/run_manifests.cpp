@@ -31,15 +31,27 @@ struct Manifest {
 
 constexpr std::string_view manifestEnd = ".json";
 
-fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += manifestEnd; }
+// Named after the run, also where several have worked in one worktree. In that of a conversation only the last counts.
+fs::path manifestOf(const Config& config, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  bool isThreads = isThreadTurn(run) && isOwnWorktree(config, worktree);
+  return (worktreesFolder(config) / (isThreads ? worktree.filename() : fs::path(run.id))) += manifestEnd;
+}
 
-// The run of a worktree, "stopped" if it was "running". None without a manifest. Without the worktree only for
-// conversations, whose next turn makes it again.
-std::optional<RunRecord> readManifest(const fs::path& worktree) {
-  auto text = files::read(manifestOf(worktree), largestManifest);
+// The worktree of the run that has a manifest at `place`: the one beside it, or that of an earlier run.
+fs::path worktreeOf(const fs::path& place, const RunRecord& run) {
+  auto name = fs::path(run.worktreeDir).filename().string();
+  return !isThreadTurn(run) && runIDNumber(name) != 0 ? place.parent_path() / name : place;
+}
+
+// The run with a manifest at `place`, "stopped" if it was "running". None without a manifest. Without a worktree only
+// for conversations, whose next turn makes it again.
+std::optional<RunRecord> readManifest(const fs::path& place) {
+  auto text = files::read(fs::path(place) += manifestEnd, largestManifest);
   auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
   if (!manifest || manifest->run.id.empty()) return {};
   auto& run = manifest->run;
+  const auto worktree = worktreeOf(place, run);
   bool hasFolder = dirExists(worktree);
   if (!hasFolder && !isThreadTurn(run)) return {};
   run.worktreeDir = !hasFolder && worksInCheckout(run) ? run.workspace : worktree.string();
@@ -59,19 +71,16 @@ std::optional<RunRecord> readManifest(const fs::path& worktree) {
 Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   if (worktree.empty()) return fail("run has no worktree");
-  auto write = [&](const fs::path& file) {
-    return files::replace(file, json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
-  };
-  if (!isOwnWorktree(config, worktree)) {
-    return worksInCheckout(run) ? write(manifestOf(worktreesFolder(config) / run.id)) : Result<>();
-  }
+  if (!isOwnWorktree(config, worktree) && !worksInCheckout(run)) return {};
   std::error_code failed;
   bool isThere = fs::is_directory(fs::symlink_status(worktree, failed));
   if (!isThere && !isThreadTurn(run)) return fail("{} is gone", worktree.string());
-  return write(manifestOf(worktree));
+  return files::replace(manifestOf(config, run), json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
 }
 
-void forgetManifest(const fs::path& worktree) { orLog("forget a run", files::remove(manifestOf(worktree))); }
+void forgetManifest(const Config& config, const RunRecord& run) {
+  orLog("forget a run", files::remove(manifestOf(config, run)));
+}
 
 std::uint64_t runIDNumber(std::string_view id) {
   constexpr std::uint64_t mostInPages = std::uint64_t(1) << 53;  // they can't tell greater ones apart

@@ -4,12 +4,13 @@
 #include "bridge/bridge.h"
 
 // Runs on the disk, for the next process: `run-7.json` beside the worktree `run-7`, where no agent writes and no file
-// of the repository can bear the name. Turns in the user's checkout have such a file without a worktree.
+// of the repository can bear the name. Turns in the user's checkout have such a file without a worktree, as have runs
+// that went on in an earlier one's.
 namespace pelora::agents {
 
 // Fails with "run has no worktree" before there is one. Runs in clones that belong to others get no manifest.
 Result<> persistRunManifest(const Config& config, const RunRecord& run);
-void forgetManifest(const fs::path& worktree);
+void forgetManifest(const Config& config, const RunRecord& run);
 
 // The number in "run-7"; 0 for anything else.
 std::uint64_t runIDNumber(std::string_view id);

@@ -72,6 +72,23 @@ TEST_F(RunManifests, BringRunsBack) {
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
 }
 
+TEST_F(RunManifests, AreKeptOfAllWhoHaveWorkedInAWorktree) {
+  auto first = start(user.order("run-1"));
+  finish(*first);
+  auto next = first->record();
+  next.id = "run-2";
+  next.startedAt = Time::now();
+  auto second = std::make_shared<AgentRun>(next);
+  runs.put(second);
+  finish(*second);
+  EXPECT_EQ(restored(), "run-1 done run-1\nrun-2 done run-1\n3");
+  EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");
+  EXPECT_EQ(restored(), "run-2 done run-1\n4");
+  EXPECT_EQ(discard("run-2"), R"(200 {"discarded":true})");
+  EXPECT_EQ(restored(), "5");
+  EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+}
+
 // Where git sees them, or the user's own files of that name, they would get in the way.
 TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   auto excluded = user.read("app/.git/info/exclude");
