@@ -43,6 +43,11 @@ void LeftWork::awaitEarlierRuns(const Context& context, AgentRun& run, Generatio
   bool isAtWork = std::any_of(others.begin(), others.end(),
                               [](auto& other) { return other->is(&RunRecord::running) && !other->isStopping(); });
   if (isAtWork) recordProgress(generation, "Waiting until the agent has finished its earlier task");
+  if (isAtWork && !isThreadTurn(asked)) {  // a conversation's manifest is that of the turn at work
+    auto waiting = asked;
+    waiting.finishedAt = Time::now();  // if the bridge is killed now, there is nothing of its own to collect
+    orLog(run.id, persistRunManifest(*bridge_.config(), waiting));
+  }
 
   for (std::size_t i = 0; i < others.size(); ++i) {
     auto& other = *others[i];

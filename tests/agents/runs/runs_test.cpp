@@ -240,6 +240,12 @@ TEST_F(RunsTest, GoOnInTheWorktreeThatHasTheirBranch) {
   auto first = start(branch);
   awaitWorking(first);
   auto second = start(branch);
+  while (!fs::exists(worktreesFolder(*bridge->config()) / (second + ".json")) && patience.sleep(5ms)) {
+  }
+  RunRegistry afterKill;
+  restoreCodeAgentRuns(*bridge->config(), afterKill);
+  ASSERT_TRUE(afterKill.get(second));
+  EXPECT_FALSE(afterKill.get(second)->record().isLeft) << "it has only waited";
   write("go", "");
   follow(second);
   EXPECT_EQ(look(second).value("error", ""), "");
