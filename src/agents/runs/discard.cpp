@@ -171,7 +171,8 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   auto held = TRY(run.lifecycle.take(context));
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
-  if (record.running() || runs.isFolderBusy(record)) return fail(stillRunning, "stop the run before discarding it");
+  if (record.running()) return fail(stillRunning, "stop the run before discarding it");
+  if (runs.isFolderBusy(record)) return fail(stillRunning, "another run is still at work on the branch");
   auto last = runs.lastIn(record.worktreeDir);
   if (!last || last->id == run.id) TRY(removeWorktree(bridge, context, record));
   forgetManifest(*bridge.config(), record);

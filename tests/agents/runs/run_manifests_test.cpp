@@ -275,7 +275,7 @@ TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   next.state = "running";
   auto continued = std::make_shared<AgentRun>(next);
   runs.put(continued);
-  EXPECT_EQ(discard("run-1"), R"(409 {"error":"stop the run before discarding it"})");
+  EXPECT_EQ(discard("run-1"), R"(409 {"error":"another run is still at work on the branch"})");
   continued->update([](RunRecord& run) { run.state = "done"; });
 
   user.git({"switch", "-q", "--detach"}, worktrees / "run-1");
