@@ -140,7 +140,12 @@ TEST_F(Toolchain, InstallsAToolOnlyOnceAtATime) {
     EXPECT_LT(Clock::now() - asked, 2s) << "it waited";
     EXPECT_EQ(refused.status, 409);
     EXPECT_EQ(refused.body, "{\"error\":\"an install of uv is already in progress\"}\n");
-    page.cancel();  // it is opened again before its install has ended
+    // It is loaded anew: before the server notices, and before its install has ended.
+    Tasks leaving;
+    need(leaving.start("leaving", [&](const Context& context) {
+      (void)context.sleep(200ms);
+      page.cancel();
+    }));
     EXPECT_THAT(install("tools", "uv"), HasSubstr("\"done\""));
     done.cancel();
   };

@@ -138,8 +138,9 @@ http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entr
     auto config = bridge.config();
     auto entry = findWanted(request, reply, *config, kind, entries);
     if (!entry) return;
-    // Refused while a page watches another install of it. One whose page has left is about to end, and is waited for.
-    auto watching = watched->take(request.context.within(0s), entry->key);
+    // Refused while a page watches another install of it. One whose page has left is about to end, and is waited for:
+    // a page that is loaded anew asks before the server has noticed that it had left.
+    auto watching = watched->take(request.context.within(1s), entry->key);
     auto held = watching ? running->take(request.context, entry->key) : fail(watching.error());
     if (!held) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
 
