@@ -51,10 +51,10 @@ class KeptAnswer {
   // The last answer, after waiting for a new one if it is older than `age`. An older one is better than none, when the
   // context ends first or the question fails.
   std::optional<T> get(const Context& context, Duration age) {
-    Context question;
-    do {
-      question = renew(age);
-    } while (question.awaitEnd(context) && question.cause().is(forgotten));
+    while (renew(age).awaitEnd(context)) {
+      std::lock_guard lock(mutex_);
+      if (askedAt_ || tasks_.context().ended()) return answer_;  // else it has been forgotten meanwhile
+    }
     return last();
   }
 
@@ -78,12 +78,10 @@ class KeptAnswer {
     askedAt_.reset();
     auto question = std::exchange(question_, nullptr);
     lock.unlock();
-    if (question) question->done.cancel(Error("forgotten", forgotten));
+    if (question) question->done.cancel();
   }
 
  private:
-  static constexpr ErrorKind forgotten{"forgotten"};
-
   struct Question {
     explicit Question(Context context) : done(std::move(context)) {}
     const Context done;

@@ -82,6 +82,16 @@ TEST_F(Asked, AnewAfterTheAnswerWasForgotten) {
   EXPECT_EQ(kept.last(), "two");
 }
 
+// Whoever forgets may come when the answer has come, but not yet reached those who wait for it.
+TEST_F(Asked, AnswersAlsoWhileOthersForget) {
+  KeptAnswer<int> quick(patience, "question", [](const Context&) { return Result<int>(1); });
+  Tasks others;
+  ASSERT_TRUE(others.start("forget", [&](const Context& context) {
+    while (context.sleep(100us)) quick.forget();
+  }));
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(quick.get(patience, 0s), 1) << i;
+}
+
 TEST_F(Asked, TellsWhetherItIsWorthWaiting) {
   EXPECT_EQ(kept.takes(), 0s);
   auto question = kept.renew();
