@@ -70,8 +70,8 @@ class KeptAnswer {
     return question_ ? std::max<Duration>(took_, Clock::now() - question_->began) : took_;
   }
 
-  // For when the answer would be another one now. That to a question which runs isn't kept either: it is asked again for
-  // whoever waits.
+  // For when the answer would be another one now. That to a question which runs isn't kept either: it is asked again
+  // for whoever waits.
   void forget() {
     std::unique_lock lock(mutex_);
     answer_.reset();
