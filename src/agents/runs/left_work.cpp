@@ -81,7 +81,7 @@ void LeftWork::collectFromContainers(const Context& context) {
       }
       if (left && left->empty()) break;
       auto why = left ? text::join(*left, ", ") + " can't be removed yet" : left.error().text();
-      if (pause == 1s) bridge_.logf("[code-agent] containers of an earlier process: {}", why);
+      if (pause == 1s && !context.ended()) bridge_.logf("[code-agent] containers of an earlier process: {}", why);
       if (!context.sleep(pause)) return;
     }
   }
