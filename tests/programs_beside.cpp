@@ -15,7 +15,7 @@ int access(const char* file, int mode) noexcept {
   std::string_view path = file;
   auto name = path.substr(path.rfind('/') + 1);
   bool isHidden = std::find(std::begin(hidden), std::end(hidden), name) != std::end(hidden) &&
-                  path.find("/pelora-test-") == path.npos;
+                  path.find("/Pelora's tests (") == path.npos;
   if (isHidden) errno = ENOENT;
   return isHidden ? -1 : ::faccessat(AT_FDCWD, file, mode, 0);
 }

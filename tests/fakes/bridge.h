@@ -12,7 +12,7 @@ class TestBridge {
  public:
   explicit TestBridge(const std::vector<Database::Schema>& schemas = {},
                       const std::function<void(Config&)>& change = {}, const fs::path& folder = {})
-      : folder_(folder.empty() ? own_.path() : folder), bridge_(parts(schemas, change)) {}
+      : folder_(folder.empty() ? own_.path() / "Application Support" : folder), bridge_(parts(schemas, change)) {}
 
   Bridge& operator*() { return bridge_; }
   Bridge* operator->() { return &bridge_; }
@@ -21,16 +21,16 @@ class TestBridge {
 
  private:
   Bridge::Parts parts(const std::vector<Database::Schema>& schemas, const std::function<void(Config&)>& change) {
+    need(files::makeFolders(folder() / "data"));
     Bridge::Parts parts;
     parts.configuration = need(Configuration::load(folder() / "config.json"));
+    parts.configuration->keepDataFolder(folder() / "data");
     need(parts.configuration->update([&](Config& config) {
-      config.localDataDir = folder() / "data";
       config.accessToken = "access-token";
       config.tenantID = 3;
       config.userID = 7;
       if (change) change(config);
     }));
-    need(files::makeFolders(folder() / "data"));
     auto key = folder() / "data" / "device.key";
     if (fs::exists(key)) parts.sealingKey = need(SealingKey::loadOrCreate(key));
     parts.device = need(DeviceState::load(folder() / "data"));

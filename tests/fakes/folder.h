@@ -6,13 +6,13 @@
 
 namespace pelora::fakes {
 
-// An empty folder that goes with its owner.
+// An empty folder that goes with its owner. Its name is as hard on programs as those that people give.
 class Folder {
  public:
   const fs::path& path() const { return path_; }
 
  private:
-  TemporaryFolder folder_ = TemporaryFolder::make("pelora-test-").value();
+  TemporaryFolder folder_ = TemporaryFolder::make("Pelora's tests (größer) ").value();
   fs::path path_ = fs::canonical(folder_.path());
 };
 
