@@ -44,8 +44,7 @@ fs::path worktreeOf(const fs::path& place, const RunRecord& run) {
   return !isThreadTurn(run) && runIDNumber(name) != 0 ? place.parent_path() / name : place;
 }
 
-// The run with a manifest at `place`, "stopped" if it was "running". None without a manifest. Without a worktree only
-// for conversations, whose next turn makes it again.
+// The run with a manifest at `place`, "stopped" if it was "running". None without a manifest.
 std::optional<RunRecord> readManifest(const fs::path& place) {
   auto text = files::read(fs::path(place) += manifestEnd, largestManifest);
   auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
@@ -53,7 +52,6 @@ std::optional<RunRecord> readManifest(const fs::path& place) {
   auto& run = manifest->run;
   const auto worktree = worktreeOf(place, run);
   bool hasFolder = dirExists(worktree);
-  if (!hasFolder && !isThreadTurn(run)) return {};
   run.worktreeDir = !hasFolder && worksInCheckout(run) ? run.workspace : worktree.string();
   if (run.running()) {
     run.state = "stopped";
