@@ -100,6 +100,22 @@ TEST_F(RunManifests, AreKeptOfAllWhoHaveWorkedInAWorktree) {
   EXPECT_EQ(restored(), "7");
 }
 
+TEST_F(RunManifests, OfEarlierVersionsAreTakenOver) {
+  user.write("app/.git/info/exclude", "run.json\n");  // as those versions did
+  for (std::string id : {"run-1", "run-2"}) {
+    auto order = user.order(id);
+    order.testCmd = "echo run by nobody";
+    finish(*start(order));
+    fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
+  }
+  user.write(worktrees / "run-2/run.json", "{");
+  EXPECT_EQ(restored(), "run-1 done run-1\n3");
+  EXPECT_EQ(user.read(worktrees / "run-1.json").find("echo"), std::string::npos);
+  EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
+  EXPECT_EQ(user.read(worktrees / "run-2/run.json"), "{") << "somebody else may be able to read it";
+  EXPECT_EQ(restored(), "run-1 done run-1\n4");
+}
+
 // Where git sees them, or the user's own files of that name, they would get in the way.
 TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   auto excluded = user.read("app/.git/info/exclude");
@@ -111,7 +127,7 @@ TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
 
-  // What lies in the worktree is no record, whoever has written it.
+  // The project's own file is no record, whoever has written it.
   fs::rename(worktrees / "run-1.json", worktrees / "run-1/run.json");
   EXPECT_EQ(restored(), "3");
 
