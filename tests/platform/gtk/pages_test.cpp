@@ -13,6 +13,11 @@ TEST(Pages, AreSecureAndReachTheProgram) {
   EXPECT_EQ(heard("page"), "page true,yes,,stored,granted,echo,refused,404,GET,/a%20b");
 }
 
+TEST(Pages, OpenLinksLongAfterTheClick) {
+  openWindow("link", "/link");
+  EXPECT_EQ(program().links.pop(limit), "https://example.com/fetched");
+}
+
 // It reaches all processes of a program.
 TEST(Pages, OutliveACtrlCInTheTerminal) {
   openWindow("terminal", "/");
