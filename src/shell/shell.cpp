@@ -71,7 +71,10 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   }
 
   auto onSecondLaunch = [&](const auto& later, const std::string&) { links.handleSecondLaunch(later); };
-  if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
+  if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) {
+    log("Pelora runs already. To see here what it says, quit it first.");
+    return 0;
+  }
   openToPages(platform, bundles, drafts, access, commands);
   openOutsideLinks(platform, tasks);
   int status = platform.loop.run([&] {

@@ -39,7 +39,9 @@ TEST(Shell, GoesOnWithoutTrayOrShortcut) {
 TEST(Shell, LeavesTheDesktopToTheFirstInstance) {
   platform::ScriptedPlatform desktop;
   desktop.desktop.firstInstance = false;
+  testing::internal::CaptureStderr();
   EXPECT_EQ(runDesktop(desktop.platform, builtInSettings(), {"pelora-desktop", "x"}), 0);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("Pelora runs already."));
   EXPECT_THAT(desktop.record.take(), ElementsAre("claim first instance: pelora-desktop x"));
 }
 
