@@ -60,16 +60,17 @@ Difference compare(std::string_view text, std::string_view name) {
   return {text, name};
 }
 
-constexpr std::string_view quotes = "\t\n\f\r\"`<>";  // hardly anybody has them in the name of a file
+constexpr std::string_view neverInNames = "\t\n\f\r\"`<>";
 
 bool isNamed(std::string_view path) {
   auto name = text::replaceAll(std::string(path), "\\", "");
   return isThere(name) || isThere(name.substr(0, name.find_last_not_of(".,;:!?)]}") + 1));
 }
 
-// "/home/ann/My Projects/notes": looks on the disk for how much of a line is a path, from a blank or an apostrophe on.
+// "/home/ann/My Projects/notes": looks on the disk whether a path goes on behind the blank or apostrophe at `size`.
 std::size_t sizeOnDisk(std::string_view text, std::size_t size) {
-  text = text.substr(0, text.find_first_of(quotes, size));
+  text = text.substr(0, size + PATH_MAX);
+  text = text.substr(0, text.find_first_of(neverInNames, size));
   for (auto end = size; end < text.size() && end - size <= NAME_MAX;) {
     end = std::min(text.find_first_of(" '/", end + 1), text.size());
     if (isNamed(text.substr(0, end))) {
@@ -101,7 +102,7 @@ Path firstPath(std::string_view text, const Folders& folders) {
   auto endFrom = [&](std::size_t from) { return std::min(text.find_first_of(" \t\n\f\r\"'`<>", from), text.size()); };
   path.size = endFrom(path.folderSize);
   bool isElsewhere = path.folder.empty() || path.folder == home();
-  if (isElsewhere) path.size = endFrom(sizeOnDisk(text, path.size));
+  if (isElsewhere && path.size > 1 && text[0] == '/') path.size = endFrom(sizeOnDisk(text, path.size));
   while (text[0] == '/' && text[path.size - 1] == '\\') --path.size;  // it belongs to the quote behind it
   return path;
 }
@@ -124,6 +125,12 @@ std::string replacePaths(std::string_view text, const Folders& folders,
   return replaced;
 }
 
+bool isInHome(std::string_view path) {
+  if (home().size() < 2 || !path.starts_with(home())) return false;
+  path.remove_prefix(home().size());
+  return path.empty() || !isInWord(path[0]);
+}
+
 std::size_t unfinishedPath(std::string_view text, const Folders& folders) {
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (!beginsPath(text, i)) continue;
@@ -134,7 +141,7 @@ std::size_t unfinishedPath(std::string_view text, const Folders& folders) {
     auto path = firstPath(rest, folders);
     if (path.folder.empty()) continue;
     bool mayGoOn = path.folder == home() && rest.size() - path.size <= NAME_MAX &&
-                   rest.find_first_of(quotes, path.size) == rest.npos;
+                   rest.find_first_of(neverInNames, path.size) == rest.npos;
     if (mayGoOn || path.size == rest.size()) return start;
     i += path.size - 1;
   }

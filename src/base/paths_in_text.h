@@ -15,6 +15,9 @@ using Folders = std::vector<std::string>;
 std::string replacePaths(std::string_view text, const Folders& folders,
                          const std::function<std::string(std::string_view path)>& show);
 
+// Whether such a path lies in the home folder of this user.
+bool isInHome(std::string_view path);
+
 // Where at the end of a text a path into one of the folders, or into the user's home, may have begun that goes on in
 // what follows. The text's size for none.
 std::size_t unfinishedPath(std::string_view text, const Folders& folders);

@@ -5,7 +5,6 @@
 #include "base/json_texts.h"
 #include "base/known_keys.h"
 #include "base/paths_in_text.h"
-#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::remote {
@@ -34,10 +33,8 @@ constexpr auto placePattern = R"re((?i)^[A-Z]:|\B/(?:home|users|private|etc|var|
 
 std::string withoutPlaces(std::string_view text) {
   static const RE2 places(placePattern);
-  static const auto home = product::homeFolder().string();
   return replacePaths(text, {}, [](std::string_view path) {
-    return RE2::PartialMatch(path, places) || (home.size() > 1 && path.starts_with(home)) ? "[local path]"
-                                                                                          : std::string(path);
+    return isInHome(path) || RE2::PartialMatch(path, places) ? "[local path]" : std::string(path);
   });
 }
 

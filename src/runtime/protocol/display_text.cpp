@@ -6,7 +6,6 @@
 #include "base/known_keys.h"
 #include "base/paths.h"
 #include "base/paths_in_text.h"
-#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::runtime {
@@ -116,10 +115,7 @@ bool namesPlace(std::string_view path) {
 bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
 bool tellsAboutUser(std::string_view path) {
-  path = path.substr(0, path.find_last_not_of(".,;:!?)]}") + 1);
-  static const std::string home = product::homeFolder();
-  if (startsWithDrive(path)) return text::sameIgnoringCase(text::withSlashes(path.substr(1, 8)), ":/Users/");
-  return !safeRepositoryRelativePath(home, path).empty();
+  return isInHome(path) || text::sameIgnoringCase(text::withSlashes(path.substr(1, 8)), ":/Users/");
 }
 
 constexpr std::size_t longestCommand = 1000, longestDetail = 8000;  // in bytes
