@@ -121,7 +121,7 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
       {R"({"type": "text.delta", "text": "in /home/ann/app/a "})", R"(message.delta {"text":"in a "})"},
       {R"({"type": "progress", "summary": "in /home/ann/app/a"})", R"(progress.updated {"summary":"in local path"})"},
       {R"({"type": "tool.failed", "tool": {"id": "1", "name": "Bash", "status": "odd"}})",
-       R"(tool.failed {"tool":{"callId":"1","name":"Bash"}})"},
+       R"(tool.failed {"tool":{"callId":"1","name":"Bash","result":"failed"}})"},
       {R"({"type": "usage", "usage": {"inputTokens": 1, "outputTokens": 2, "cachedTokens": 9,
                                       "cacheSplit": {"readTokens": 4, "writeTokens": 4}}})",
        R"(usage.updated {"usage":{"inputTokens":1,"outputTokens":2,"cachedTokens":9,"costMicros":0,"currency":"USD",)"

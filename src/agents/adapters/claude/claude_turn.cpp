@@ -75,8 +75,10 @@ void ClaudeTurn::translate(const ClaudeEvent& event) {
     events.emit(type, {.summary = clean(event.summary)});
   } else if (type.starts_with("tool.") && event.tool) {
     const auto& [id, name, status] = *event.tool;
-    events.emit(type, {.tool = runtime::ToolEvent{
-                           .callID = clean(id), .name = clean(name), .summary = claude::safeStatus(status)}});
+    events.emit(type, {.tool = runtime::ToolEvent{.callID = clean(id),
+                                                  .name = clean(name),
+                                                  .summary = claude::safeStatus(status),
+                                                  .result = type == "tool.started" ? "" : type.substr(5)}});
   } else if (type == "usage" && event.usage) {
     events.emit("usage.updated", {.usage = usageOf(*event.usage)});
   } else if (type == "permission.requested" && event.permission) {
