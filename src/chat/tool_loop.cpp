@@ -110,7 +110,7 @@ class StreamedLoop {
         break;
       }
       if (context_.ended()) break;
-      if (!text::isBlank(answer->text)) last.text = answer->text;
+      last.text = text::isBlank(answer->text) ? noAnswer : answer->text;
       if (answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }
