@@ -305,6 +305,17 @@ TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
   EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One"));
 }
 
+TEST_F(ChatRoomTest, QuittingLeavesWhatWasSaidAsUnfinished) {
+  model.then(saysOneThenTwo());
+  Reader reader(question("7"));
+  EXPECT_EQ(reader.next(), "One");
+  bridge->context().cancel();
+  bridge->tasks().stop();
+  Answers afterwards(*bridge);
+  afterwards.flushPendingMessages(Context());
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One\n\nPelora ended before this was finished."));
+}
+
 TEST_F(ChatRoomTest, ANewQuestionReplacesOneThatIsBeingAnswered) {
   model.then(saysOneThenTwo());
   Reader first(question("7"));
