@@ -185,6 +185,7 @@ TEST_F(ClaudeAdapterTest, TakesAChosenEffortBeforeTheHelperHasToldItsModels) {
   request.reasoningEffort = "high";
   rest(*start());
   EXPECT_EQ(helper->heard().back()["reasoningEffort"], "high");
+  EXPECT_TRUE(helper->heard().back().at("attachments").is_null()) << "told also when there are none";
 }
 
 TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {
