@@ -227,13 +227,17 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   EXPECT_THAT(toldOf(run), HasSubstr("Too Many Requests). Trying again at "));
 
   // Longer than it may take.
-  agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
-    fakes::need(finish(context, task));
-    return fail("usage limit reached, try again in 2 hours");
-  };
-  run = build(request());
-  EXPECT_EQ(run.error, "usage limit reached, try again in 2 hours");
-  EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
+  for (std::string limit : {"usage limit reached, try again in 2 hours", "You've hit your usage limit."}) {
+    agent.tasks.clear();
+    agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
+      fakes::need(finish(context, task));
+      return fail("{}", limit);
+    };
+    run = build(request());
+    EXPECT_EQ(run.error, limit);
+    EXPECT_EQ(agent.tasks.size(), 1u);
+    EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
+  }
 }
 
 TEST_F(BuildsTest, TellFirstWhatIsMissing) {
