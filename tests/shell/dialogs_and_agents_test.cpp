@@ -98,7 +98,7 @@ class Agents : public testing::Test {
   ~Agents() override { ::setenv("PATH", path.c_str(), 1); }
 
   void install(const std::string& script) {
-    auto text = fmt::format("#!/bin/sh\necho \"$*\" >> '{}/calls'\n{}\n", folder.path().string(), script);
+    auto text = fmt::format("#!/bin/sh\necho \"$*\" >> \"{}/calls\"\n{}\n", folder.path().string(), script);
     ASSERT_TRUE(files::replace(folder.path() / "claude", text, 0700));
   }
   std::string calls() {
@@ -124,7 +124,7 @@ TEST_F(Agents, AreLookedForOnceInAWhile) {
 
 TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {
   auto go = (folder.path() / "go").string();
-  install(fmt::format("until [ -e '{}' ]; do sleep 0.01; done; exit 1", go));
+  install(fmt::format("until [ -e \"{}\" ]; do sleep 0.01; done; exit 1", go));
   auto detect = [&](const char* arguments) {
     return std::async(std::launch::async, [=, this] { return running.invoke("claude_detect", arguments); });
   };

@@ -282,7 +282,7 @@ TEST_F(ClaudeAdapterTest, SaysWhyATurnCantBeginOrGoOn) {
 TEST_F(ClaudeAdapterTest, ATurnThatBeginsTooLateIsStopped) {
   fakes::Folder place;
   auto asked = place.path() / "asked";
-  follow({ready, await("start"), fmt::format(R"({{"run": "touch '{}'"}})", asked.string()), await("start"),
+  follow({ready, await("start"), fmt::format(R"({{"run": "touch \"{}\""}})", asked.string()), await("start"),
           R"({"say": {"type": "response", "id": "2", "ok": true, "nativeSessionRef": "late"}})", await("stop"),
           R"({"say": {"type": "response", "id": "3", "ok": true, "nativeSessionRef": "s"}})",
           R"({"say": {"type": "event", "segmentId": "seg#3", "event": {"type": "status", "status": "completed"}}})"});

@@ -51,7 +51,7 @@ class ClaudeHelperTest : public testing::Test {
   void start(const std::string& script) {
     claude.emplace(script);
     auto program = folder.path() / "claude";
-    auto start = fmt::format("#!/bin/sh\necho \"$VIRTUAL_ENV $*\" >'{}'\nexec '{}'\n", options, SCRIPTED_AGENT);
+    auto start = fmt::format("#!/bin/sh\necho \"$VIRTUAL_ENV $*\" >\"{}\"\nexec '{}'\n", options, SCRIPTED_AGENT);
     fakes::need(files::replace(program, start, 0700));
     auto command = claude->command({CLAUDE_HELPER});
     command.program = "node";

@@ -39,7 +39,7 @@ class ChatTest : public testing::Test, public Service, public Machine {
   // Passes for an agent's program, which also notes what it was told, a line for each start.
   void install(const std::string& agent, const std::string& script) {
     constexpr auto note =
-        "cat > ~/prompt; told=\"$* $(cat ~/prompt)\"; echo \"$told\" | tr '\\n' ' ' >> {0}; echo >> {0}\n";
+        "cat > ~/prompt; told=\"$* $(cat ~/prompt)\"; echo \"$told\" | tr '\\n' ' ' >> \"{0}\"; echo >> \"{0}\"\n";
     program("path/" + agent, fmt::format(note, notes) + script);
   }
   std::vector<std::string> starts() const {

@@ -83,8 +83,7 @@ TEST_F(Launching, GitOfAgentsRunsNothingForARepositoryAmongTheFiles) {
   fakes::need(files::replace(assets / "HEAD", "ref: refs/heads/main\n"));
   fakes::need(files::replace(assets / "config",
                              "[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\n"
-                             "fsmonitor = \"touch " +
-                                 sprung.string() + "; false\"\n"));
+                             "fsmonitor = \"touch ~/sprung; false\"\n"));
   program("path/codex", "git status");
   auto agent = launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}});
   auto managed = managedCLICommand(launcher, resolveManagedCLIExecutable(launcher, patience, "codex"), {}, assets);
