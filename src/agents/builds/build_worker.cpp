@@ -280,6 +280,8 @@ Result<std::vector<RoleSkill>> BuildWorker::skills(const std::vector<std::uint64
 }
 
 void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
+  const auto& notAsWanted = evidence.selectionRejection;
+  if (!evidence.selectedInstanceID.empty() && !notAsWanted.empty()) warn(evidence.role + ": " + notAsWanted);
   run_->update([text = json::encode(evidence)](RunRecord& run) {
     auto& list = run.lifecycleEvidence.text;
     if (list.ends_with(']')) list.pop_back();
@@ -289,8 +291,9 @@ void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
 
 void BuildWorker::emitFrame(const std::string& json) { generation_->record(http::eventFrame("", json)); }
 
+// Once, as each iteration may meet the same.
 void BuildWorker::warn(const std::string& message) {
-  emitFrame(json::encode(json::object("type", "warning", "message", message)));
+  if (warned_.insert(message).second) emitFrame(json::encode(json::object("type", "warning", "message", message)));
 }
 
 }  // namespace pelora::agents

@@ -415,6 +415,21 @@ TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
   }
 }
 
+TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
+  program("path/docker", "");
+  fakes::need(bridge->configuration().update([](Config& config) { config.sandboxMaxConcurrent = 1; }));
+  auto wanted = request();
+  wanted.transport = "local-sandbox";
+  auto run = build(wanted);
+  auto other = fakes::need(
+      newRun(launcher, context, runs.registry(),
+             {.access = {.cli = "claude"}, .workspace = repository, .task = "Another", .transport = "local-sandbox"}));
+  other->begin(context);
+  runs.registry().put(other);
+  EXPECT_EQ(resume({.runID = run.id}).state, "done");
+  EXPECT_FALSE(builds.start(context, wanted));
+}
+
 TEST_F(BuildsTest, BeginWhereTheRemoteStands) {
   git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
   auto wanted = request();
