@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/claude/claude_words.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/patience.h"
@@ -145,6 +146,12 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   expected.push_back(R"(status.changed {"status":"failed"})");
   follow(steps);
   EXPECT_EQ(rest(*start()), expected);
+}
+
+TEST(ClaudeWords, TellWhyATurnFailed) {
+  EXPECT_EQ(claude::providerError("rate_limit", "You've hit your session limit"), "You've hit your session limit");
+  EXPECT_EQ(claude::providerError("rate_limit", ""), "Claude is temporarily rate limited");
+  EXPECT_EQ(claude::providerError("authentication_failed", "Please run /login"), "Claude authentication is required");
 }
 
 TEST_F(ClaudeAdapterTest, LeavesAnAnswerForAProgramAsItIs) {

@@ -117,6 +117,12 @@ TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
   EXPECT_EQ(answers, R"(a allow, again allow, b deny, c allow{"Sure?":"Red","Which?":"Red"}, d error, )");
 }
 
+TEST_F(ClaudeHelperTest, TellsInClaudesWordsWhyATurnFailed) {
+  begin(begun + say(R"({"type": "assistant", "error": "rate_limit", "message": {}})") +
+        say(R"({"type": "result", "is_error": true, "result": "You've hit your limit"})"));
+  EXPECT_THAT(rest(), ElementsAre("error You've hit your limitrate_limit"));
+}
+
 TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
   begin(begun + await("user") + done +
         say(R"({"type": "command_lifecycle", "state": "started", "command_uuid": "$/uuid"})") +
