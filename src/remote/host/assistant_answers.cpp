@@ -59,7 +59,7 @@ runtime::ExecutionRequest requestFor(const CommandReference& command, const Assi
           .reasoningEffort = effortOf(payload),
           .serviceTier = payload.serviceTier,
           .controls = payload.controls,
-          .permissionPosture = "ask",
+          .permissionPosture = "auto",  // unasked it may read, and no more
           .instructions = payload.system,
           .input = questionOf(payload),
           .response = {.format = payload.responseFormat},
