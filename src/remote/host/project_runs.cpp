@@ -63,11 +63,23 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const CommandRe
                          .model = before.model,
                          .cliModel = before.cliModel,
                          .startCommit = before.startCommit};
-  auto run = std::make_shared<agents::AgentRun>(std::move(next), agents::RunInputs{.access = agents::accessOf(*last)});
+  agents::RunInputs inputs{.access = agents::accessOf(*last), .earlier = conversationIn(before.worktreeDir)};
+  auto run = std::make_shared<agents::AgentRun>(std::move(next), std::move(inputs));
   auto service = last->credentials()->service;
   if (service.baseURL.empty()) service.baseURL = serverOf(*last);
   run->installCredentialState({.service = std::move(service)});
   return prepared(command, std::move(run), "Project Code Agent continuation started");
+}
+
+// What the user has asked for in that worktree, and the last answer.
+std::string ProjectRuns::conversationIn(const std::string& worktree) const {
+  std::string asked, answer;
+  for (const auto& run : runs_.registry().list()) {
+    if (run.worktreeDir != worktree) continue;
+    if (answer.empty()) answer = text::trim(run.answer);
+    asked = fmt::format("User: {}\n\n{}", run.task, asked);
+  }
+  return fmt::format("Conversation so far:\n\n{}Assistant: {}\n\nUser: ", asked, answer);
 }
 
 Result<ProjectRuns::Backend> ProjectRuns::backendOf(const ProjectCodeAgentRunPayload& payload) const {

@@ -42,6 +42,7 @@ class ProjectRuns {
   struct Backend;  // who does a run
   Result<Backend> backendOf(const ProjectCodeAgentRunPayload& payload) const;
   Result<fs::path> remoteProjectWorkspace(const Context& context, const Account& account, std::uint64_t projectID);
+  std::string conversationIn(const std::string& worktree) const;
   std::string serverOf(const agents::AgentRun& run) const;
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
