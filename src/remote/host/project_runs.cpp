@@ -39,11 +39,13 @@ Result<PreparedWork> ProjectRuns::startRemoteProjectCodeAgent(const Context& con
   return prepared(command, std::move(run), "Project Code Agent run started");
 }
 
-Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const CommandReference& command,
+Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context& context,
+                                                                 const CommandReference& command,
                                                                  std::string_view message) {
   auto task = text::trimmed(message);
   if (task.empty() || task.size() > longestPrompt) return fail("remote project continuation is not valid");
   auto last = remoteProjectCodeAgentRun(command);
+  if (last) (void)last->awaitStop(context);
   auto before = last ? last->record() : agents::RunRecord();
   if (before.worktreeDir.empty()) return fail("remote project continuation has no recoverable worktree");
   if (before.running()) return fail("the current Project Code Agent turn is still running");
@@ -208,6 +210,7 @@ bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const Comma
 
 CommandResult ProjectRuns::discard(const Context& context, const CommandReference& command) {
   auto run = remoteProjectCodeAgentRun(command);
+  if (run) (void)run->awaitStop(context);
   if (!run || run->record().worktreeDir.empty()) {
     return {.state = "cancelled", .summary = "The isolated worktree was already unavailable."};
   }
@@ -240,7 +243,10 @@ ProjectRuns::RunPointer ProjectRuns::remoteProjectCodeAgentRun(const CommandRefe
 }
 
 long ProjectRuns::activeRemoteProjectCodeAgentRuns() const {
-  return runs_.registry().count([](auto& run) { return isRemote(run) && run.running(); });
+  const auto runs = runs_.registry().all();
+  return std::ranges::count_if(runs, [](const auto& run) {
+    return run->is([](auto& record) { return isRemote(record) && record.running(); }) && !run->isStopping();
+  });
 }
 
 Result<> ProjectRuns::checkCapacity() const {

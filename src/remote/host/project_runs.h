@@ -22,7 +22,8 @@ class ProjectRuns {
   // Clones the repository first, or brings it up to date. Ends soon after its context.
   Result<PreparedWork> startRemoteProjectCodeAgent(const Context& context, const CommandReference& command,
                                                    const ProjectCodeAgentRunPayload& payload);
-  Result<PreparedWork> continueRemoteProjectCodeAgent(const CommandReference& command, std::string_view message);
+  Result<PreparedWork> continueRemoteProjectCodeAgent(const Context& context, const CommandReference& command,
+                                                      std::string_view message);
 
   // The newest run of the session that `command` names. False when it wasn't running.
   bool stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command);

@@ -106,6 +106,17 @@ TEST_F(ProjectRunsTest, GoOnWithTheAgentsSessionOrWhatWasSaid) {
   EXPECT_THAT(next.list().at(0).answer, HasSubstr("14 days as asked"));
 }
 
+TEST_F(ProjectRunsTest, TakeWhatComesRightBehindAStop) {
+  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; touch ~/begun; sleep 60;; esac");
+  service.send("project.code-agent.run", order);
+  while (!fs::exists(machine.home() / "begun") && machine.patience.sleep(1ms)) {
+  }
+  service.send("stop", R"({"Operation":"project"})");
+  EXPECT_EQ(acknowledgementOf(service.send("message", R"({"Content":"Go on"})"))["State"], "completed");
+  service.send("stop", R"({"Operation":"project"})");
+  EXPECT_EQ(acknowledgementOf(service.send("discard"))["Result"]["Summary"], "The isolated worktree was discarded.");
+}
+
 TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
   machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
   EXPECT_EQ(acknowledgementOf(service.send("project.code-agent.run", order))["State"], "completed");
@@ -190,8 +201,8 @@ TEST_F(ProjectRunsTest, GoOnWithTheUsersOwnServerAfterARestart) {
   AcceptedCommands accepted{bridge.database()};
   Capabilities capabilities{launcher, adapters, codexModels};
   ProjectRuns projects{host, launcher, runs, capabilities, accepted};
-  auto work = fakes::need(
-      projects.continueRemoteProjectCodeAgent({.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
+  auto work = fakes::need(projects.continueRemoteProjectCodeAgent(
+      machine.patience, {.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
   auto next = runs.registry().get(work.accepted.bridgeRunID);
   EXPECT_EQ(next->credentials()->service.baseURL, "http://127.0.0.1:9/v1");
   work.takeBack();
