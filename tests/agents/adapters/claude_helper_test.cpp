@@ -196,7 +196,7 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
   // Nor does it get instructions of what it judges.
   EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(**/.env)")-"),
+              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(//**/.env)")-"),
                     Not(HasSubstr("--add-dir"))));
 }
 
