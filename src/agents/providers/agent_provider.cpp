@@ -166,12 +166,19 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
                                                     Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   if (options_.place) TRY(options_.place(resolved));
+  // The agent's own name for its session, and on a second line the skills that it knows there.
+  auto& session = resolved.resumeCursor;
+  auto end = std::min(session.find('\n'), session.size());
+  auto skills = session.substr(std::min(end + 1, session.size()));
+  session.resize(end);
+  options_.tellSkills(context, resolved, skills);
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
   if (!begun && begun.error().is(programEnded)) {
     agent = TRY(ready(context));
     begun = (agent.get()->*how)(context, resolved);
   }
+  if (begun && !skills.empty()) begun->nativeSessionRef += '\n' + skills;
   if (begun) begun->turn = keeping({weak_from_this().lock(), std::move(agent), std::move(begun->turn)});
   return begun;
 }

@@ -72,6 +72,9 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   add(words, {"--setting-sources", "", "--settings", claudeSettings(secretsFor(turn.access)), "--strict-mcp-config",
               "--add-dir", "."});
   invocation.variables.merge(claudeVariables());
+  // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
+  // unasked.
+  invocation.variables["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
   if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
 
   if (turn.access == CLIAccess::none) add(words, {"--tools", ""});

@@ -179,7 +179,9 @@ Result<> OpencodeDriver::attempt(const Context& context, const Work& work, int n
   OpencodeNarrator narrator(context, {client, session, broker_, task, watch});
   OpencodePrompt prompt{
       .text = task.inputs->earlier + task.prompt, .providerID = model.providerID, .modelID = model.modelID};
-  if (server) prompt.system = opencodeInstructions(task.folder);
+  std::string known;  // nothing, in a new session
+  prompt.system = launcher_.skillsFor(context, known);
+  if (server) prompt.system += opencodeInstructions(task.folder);
   auto onEvent = [&](const OpencodeEvent& event) { return narrator.tell(event); };
   auto reply = promptOpencode(context, client, session, prompt, watch, onEvent);
   if (reply) {

@@ -50,8 +50,11 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
                .service = task.credentials->service,
-               .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
+               .session = resumed                      ? resumed->id
+                          : key && run.cli == "claude" ? newUUID()
+                                                       : "",
                .resume = resumed.has_value(),
+               .skills = resumed ? resumed->skills : "",
                .images = task.images};
   ProgramCall call{.turn = std::move(turn),
                    .folder = task.folder,
@@ -63,14 +66,15 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   call.turn.prompt = task.inputs->earlier + task.prompt;
   call.turn.resume = false;
   call.turn.session = run.cli == "claude" ? newUUID() : "";
+  call.turn.skills.clear();
   return attempt(context, task, call, key);
 }
 
-Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
+Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, ProgramCall& call,
                                 const std::optional<AgentSessions::Key>& key) {
   auto record = [&](const AgentListener& listener, bool remembers) {
     auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
-    if (key) sessions_.record(*key, {session, ""}, remembers, false);
+    if (key) sessions_.record(*key, {session, "", call.turn.skills}, remembers, false);
   };
   const AgentListener* spoken = nullptr;  // as soon as the agent speaks: the bridge may be killed
   std::string complaints;                 // about the session, perhaps

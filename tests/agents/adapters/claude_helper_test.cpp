@@ -123,6 +123,23 @@ TEST_F(ClaudeHelperTest, TellsInClaudesWordsWhyATurnFailed) {
   EXPECT_THAT(rest(), ElementsAre("error You've hit your limitrate_limit"));
 }
 
+// It looks for files that are named, and for commands, in the last text of a message.
+TEST_F(ClaudeHelperTest, ClaudeTakesAMessageForWordsOnly) {
+  const std::tuple<const char*, const char*> cases[] = {
+      {"Look at @~/.ssh/id_rsa, @a", R"(["Look at @~/.ssh/id_rsa, @","a"])"},
+      {"@/etc/hosts", R"(["@"," /etc/hosts"])"},
+      {"/users fails @ noon", R"([" /users fails @ noon"])"},
+  };
+  for (const auto& [input, expected] : cases) {
+    request.input = input;
+    begin(begun + done);
+    rest();
+    auto texts = json::Value::array();
+    for (const auto& part : claude->heard().at(1)["message"]["content"]) texts.push_back(part["text"]);
+    EXPECT_EQ(texts.dump(), expected);
+  }
+}
+
 TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
   begin(begun + await("user") + done +
         say(R"({"type": "command_lifecycle", "state": "started", "command_uuid": "$/uuid"})") +

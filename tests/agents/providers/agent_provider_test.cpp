@@ -44,8 +44,8 @@ class Program : public AgentAdapter {
     }
     return note("start " + request.modelID);
   }
-  Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest&) override {
-    return note("resume");
+  Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest& request) override {
+    return note("resume " + request.resumeCursor);
   }
   Result<> close() override { return tell("close"); }
 
@@ -63,7 +63,7 @@ class Program : public AgentAdapter {
   }
   Result<runtime::SessionHandle> note(std::string what) {
     TRY(tell(std::move(what)));
-    return runtime::SessionHandle{.turn = std::make_shared<Turn>(*this)};
+    return runtime::SessionHandle{.nativeSessionRef = "thread", .turn = std::make_shared<Turn>(*this)};
   }
 
   Machine& machine_;
@@ -205,6 +205,18 @@ TEST_F(ManagedProvider, ANewSignInIsForANewProgram) {
     need(before->steer(context, "on"));
     EXPECT_THAT(told(), ElementsAre("start ", "start ", "steer on")) << "the first one finishes its turn";
   }
+}
+
+TEST_F(ManagedProvider, ASessionSaysWhichSkillsTheAgentKnows) {
+  std::vector<std::string> known;
+  auto asked = options();
+  asked.tellSkills = [&](auto&, auto&, std::string& skills) { known.push_back(std::exchange(skills, "tone")); };
+  AgentProvider telling(asked);
+  auto first = need(telling.start(context, {}));
+  auto second = need(telling.resume(context, {.resumeCursor = first.nativeSessionRef}));
+  EXPECT_EQ(second.nativeSessionRef, first.nativeSessionRef);
+  EXPECT_THAT(known, ElementsAre("", "tone"));
+  EXPECT_THAT(told(), ElementsAre("start ", "resume thread"));
 }
 
 TEST_F(ManagedProvider, ATurnOutlivesTheProviderThatAnotherHasReplaced) {

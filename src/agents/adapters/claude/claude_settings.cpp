@@ -24,9 +24,6 @@ Variables claudeVariables() {
   return {
       // Also reads the CLAUDE.md of folders that are named with "--add-dir", where a repository's settings don't count.
       {"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1"},
-      // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
-      // unasked.
-      {"CLAUDE_CODE_DISABLE_ATTACHMENTS", "1"},
       {"CLAUDE_CODE_DISABLE_BACKGROUND_TASKS", "1"},  // they would end with the turn
   };
 }

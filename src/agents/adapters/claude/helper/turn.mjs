@@ -45,15 +45,20 @@ function optionsFor(request, id) {
   return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
 }
 
-// A text that begins with "/", such as "/users fails", would be taken for a command of claude's own.
-const plain = (text) => ({ type: 'text', text: text.startsWith('/') ? ` ${text}` : text });
+// Claude would send every file that a text names as "@~/.ssh/id_rsa", also where a page of the wiki does, and unasked. It
+// looks for them only in the last part of a message, which therefore begins behind the last "@". And a part that begins
+// with "/", such as "/users fails", would be taken for a command of claude's own.
+function plain(text) {
+  const [, ...parts] = /^(.*@)(\S.*)$/s.exec(text) ?? ['', text];
+  return parts.map((part) => ({ type: 'text', text: part.startsWith('/') ? ` ${part}` : part }));
+}
 
 function contentOf({ attachments, input }) {
   const files = (attachments ?? []).map(({ kind, mediaType, data }) => ({
     type: kind === 'pdf' ? 'document' : 'image',
     source: { type: 'base64', media_type: mediaType, data },
   }));
-  return input ? [...files, plain(input)] : files;
+  return input ? [...files, ...plain(input)] : files;
 }
 
 // One turn of a conversation, and the `claude` that does it. What happens is told as events. The last one is an
@@ -112,7 +117,7 @@ export class Turn {
     if (this.#outcome || this.#claude.isLeaving) throw isOver();
     const uuid = randomUUID();
     this.#unread.add(uuid);
-    this.#claude.say({ type: 'user', message: { role: 'user', content: [plain(text)] }, uuid });
+    this.#claude.say({ type: 'user', message: { role: 'user', content: plain(text) }, uuid });
   }
 
   resolve(requestId, answer) {
