@@ -140,7 +140,9 @@ TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {
 TEST_F(Agents, LearnOfTheBridge) {
   EXPECT_EQ(running.invoke("claude_wire_up", R"({"target":"host","bridgePath":"/opt/a b/pelora-bridge"})"),
             R"("added server")");
-  EXPECT_EQ(calls(), "--version\nmcp remove pelora\nmcp add pelora -- /opt/a b/pelora-bridge --mode stdio\n");
+  EXPECT_EQ(calls(),
+            "--version\nmcp remove --scope local pelora\nmcp remove --scope user pelora\n"
+            "mcp add --scope user pelora -- /opt/a b/pelora-bridge --mode stdio\n");
   install("[ \"$2\" != add ] || exit 3");
   const std::pair<const char*, const char*> failures[] = {
       {R"({"target":"host","bridgePath":"/x"})", "error: claude mcp add failed (exit code Some(3))"},

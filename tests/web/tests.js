@@ -173,6 +173,14 @@ const tests = {
     equal(takeTitle('\u{1F6A2}'.repeat(90))[0], `${'\u{1F6A2}'.repeat(79)}…`);
   },
 
+  async 'Only keys that work are named'() {
+    const line = ({ document }) => document.getElementById('capture');
+    equal(line(await open('/')).hidden, true);
+    top.hasShortcut = true;
+    const page = await open('/');
+    await page.until(() => !line(page).hidden);
+  },
+
   async 'Quick capture stays open for the next note'() {
     const capture = await open('/capture');
     let isClosed = false;
@@ -670,6 +678,15 @@ const tests = {
     main.document.querySelector('#notices button').click();
     await main.until(() => main.document.getElementById('title').value === 'Plan');
     equal(storedDrafts().length, 1);
+  },
+
+  async 'A search that takes its time says so'() {
+    const main = await open('/');
+    const answers = holdBack(main, 'pelora_search');
+    main.write('query', 'bat');
+    await main.until(() => main.heading.textContent === 'Still looking');
+    answers[0]();
+    await main.until(() => main.heading.textContent === 'One result');
   },
 
   async 'Of a document that is asked for twice only the last answer counts'() {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/claude/claude_words.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/patience.h"
@@ -147,6 +148,12 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   EXPECT_EQ(rest(*start()), expected);
 }
 
+TEST(ClaudeWords, TellWhyATurnFailed) {
+  EXPECT_EQ(claude::providerError("rate_limit", "You've hit your session limit"), "You've hit your session limit");
+  EXPECT_EQ(claude::providerError("rate_limit", ""), "Claude is temporarily rate limited");
+  EXPECT_EQ(claude::providerError("authentication_failed", "Please run /login"), "Claude authentication is required");
+}
+
 TEST_F(ClaudeAdapterTest, LeavesAnAnswerForAProgramAsItIs) {
   const std::string answer = R"({"at":"/home/ann/app/a","say":"token: x"})";
   follow({ready, await("start"), begin, tell(R"({"type": "message.completed", "structured": )" + answer + "}"),
@@ -185,6 +192,7 @@ TEST_F(ClaudeAdapterTest, TakesAChosenEffortBeforeTheHelperHasToldItsModels) {
   request.reasoningEffort = "high";
   rest(*start());
   EXPECT_EQ(helper->heard().back()["reasoningEffort"], "high");
+  EXPECT_TRUE(helper->heard().back().at("attachments").is_null()) << "told also when there are none";
 }
 
 TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {

@@ -16,6 +16,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
+using testing::StartsWith;
 
 namespace pelora::agents {
 namespace {
@@ -143,6 +144,27 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_THAT(all[3], HasSubstr("User: asked another agent"));
   EXPECT_EQ(sessionAfter(all[4], "--resume "), second);
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
+}
+
+TEST_F(ChatTest, AnAgentIsToldTheSkillsOnceAndWhenTheyHaveChanged) {
+  install("claude", "echo ok");
+  std::string skills = "Be kind.";
+  Launcher telling{*bridge, {.patience = 30s}, [&](const Context&) { return skills; }};
+  Chat told{*bridge, telling, broker, gateway, wiki, this->skills, answers, builder};
+  asked = &told;
+  const std::string prompt = home() / "prompt";
+  auto lastPrompt = [&] { return files::read(prompt).value(); };
+  say({"one"});
+  EXPECT_THAT(lastPrompt(), StartsWith("Be kind.\n\nYou are Pelora"));
+  say({"one", "ok", "two"});
+  EXPECT_EQ(lastPrompt(), "two");
+  skills = "Be brief.";
+  say({"one", "ok", "two", "ok", "three"});
+  EXPECT_THAT(lastPrompt(), AllOf(HasSubstr("changed"), EndsWith("Be brief.\n\nthree")));
+  say({"one", "ok", "two", "ok", "three", "ok", "four"});
+  EXPECT_EQ(lastPrompt(), "four");
+  say({"one"}, R"("Mode":"complete")");
+  EXPECT_THAT(lastPrompt(), StartsWith("You are Pelora")) << "a single answer for a program";
 }
 
 TEST_F(ChatTest, EachConversationHasAFolderOfItsOwn) {

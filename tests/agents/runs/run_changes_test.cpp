@@ -92,7 +92,7 @@ TEST_F(RunChanges, RunNothingThatARepositoryAmongThemNames) {
 TEST_F(RunChanges, AreCommittedAndTold) {
   auto run = start(user.order("run-1"));
   fakes::need(collect(*run));
-  EXPECT_THAT(said, HasSubstr("(no committed changes; working-tree edits remain on the branch)"));
+  EXPECT_EQ(said, "") << "there are none";
 
   // The base moves on, and then it is known from the remote only.
   user.write("app/later", "");
@@ -428,6 +428,16 @@ TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
     EXPECT_EQ(user.read("asked"), "--base main\n") << base;
     EXPECT_EQ(told.find(R"("warning":"2 unpublished commits of idea went along")") != told.npos, base == "idea");
   }
+
+  // In a fork, the project itself may have them.
+  auto order = user.order("run-5");
+  order.baseBranch = "idea";
+  order.startCommit = user.git({"rev-parse", "idea"});
+  user.git({"init", "-q", "--bare", user.home() / "upstream"});
+  user.git({"remote", "add", "upstream", user.home() / "upstream"});
+  user.git({"push", "-q", "upstream", "idea"});
+  start(order)->update([](RunRecord& run) { run.state = "done"; });
+  EXPECT_EQ(promote(order.id).find("warning"), std::string::npos);
 }
 
 // Some projects have git look for its hooks in a folder that it ignores.

@@ -50,8 +50,8 @@ ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, const runti
 void ClaudeTurn::onEvent(const ClaudeEvent& event) {
   auto status = std::string(claude::canonicalStatus(event.type == "error" ? "failed" : event.status));
   if (event.type == "error") {
-    events.emit("error",
-                {.message = std::string(claude::providerError(event.code)), .code = claude::safeCode(event.code)});
+    events.emit("error", {.message = std::string(claude::providerError(event.code, clean(event.text))),
+                          .code = claude::safeCode(event.code)});
   }
   if (event.isLast()) {
     events.emitOutcome(status);
