@@ -69,7 +69,7 @@ struct Idle {
 Idle measureIdle(const Home& home) {
   StartedBridge bridge(home, {"--mode", "daemon"});
   if (!bridge.wrote("listening on")) std::abort();
-  (void)Context().sleep(1s);
+  (void)Context().sleep(5s);  // what it does once, after its start, is over by then
   auto count = [&](const fs::path& file, std::string_view name) {
     std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);) {

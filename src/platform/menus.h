@@ -36,7 +36,8 @@ class Menus {
   // For the windows with a menu bar, those that are open included.
   virtual Result<> setAppMenu(std::vector<MenuEntry> entries) = 0;
 
-  virtual Result<> addTray(TraySpec spec) = 0;                             // a click on the icon opens its menu
+  // A click on the icon opens its menu, whose keys also work in the program's windows.
+  virtual Result<> addTray(TraySpec spec) = 0;
   virtual void onAction(std::function<void(std::string id)> handler) = 0;  // app menu and tray menu
 
   // Works whatever program has the focus. `pressed` is false when the keys are let go.

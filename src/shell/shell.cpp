@@ -58,20 +58,26 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   DeepLinks links(platform.windows, events);
   CaptureSupervisor capture(platform.audio, events);
   AgentRegistration codex(codexCLI), claude(claudeCLI);
+  bool hasShortcut = false;  // the desktop may have none
+  const Commands shortcut = {
+      {"has_quick_capture_shortcut", Runs::inlined, [&](const Call&) { return json::encode(hasShortcut); }}};
 
   CommandAccess access;
   CommandTable commands(access, tasks);
-  auto listed = commands.add({shellInfoCommands(settings), desktopCommands(platform, settings, events),
-                              bundles.commands(), drafts.commands(), bridgeCommands(platform.desktop),
-                              updates.commands(), links.commands(), capture.commands(), codex.commands(),
-                              claude.commands(), pickerCommands(platform.dialogs), pdfCommands(platform.dialogs)});
+  auto listed = commands.add(
+      {shellInfoCommands(settings), desktopCommands(platform, settings, events), bundles.commands(), drafts.commands(),
+       bridgeCommands(platform.desktop), updates.commands(), links.commands(), capture.commands(), codex.commands(),
+       claude.commands(), shortcut, pickerCommands(platform.dialogs), pdfCommands(platform.dialogs)});
   if (!listed) {
     logf("[shell] {}", listed.error().text());
     return 1;
   }
 
   auto onSecondLaunch = [&](const auto& later, const std::string&) { links.handleSecondLaunch(later); };
-  if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
+  if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) {
+    log("Pelora runs already. To see here what it says, quit it first.");
+    return 0;
+  }
   openToPages(platform, bundles, drafts, access, commands);
   openOutsideLinks(platform, tasks);
   int status = platform.loop.run([&] {
@@ -79,7 +85,9 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     if (settings.startsBridge) bridge.start();
     updates.checkAtStart();
     orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates, tasks));
-    orLog("[quick-capture] global shortcut registration failed", installShortcut(platform));
+    auto installed = installShortcut(platform);
+    hasShortcut = installed.has_value();
+    orLog("[quick-capture] global shortcut registration failed", installed);
     platform.desktop.onOpenURLs([&](const auto& urls) { links.open(urls); });
     links.openFrom(arguments);
     bundles.checkInBackground();

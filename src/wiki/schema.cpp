@@ -113,8 +113,10 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
 // Earlier tables lack the service that the documents are of. The next synchronisation fills new ones.
 Result<> dropEarlierCopies(Database::Transaction& transaction) {
   std::optional<std::int64_t> found;
-  TRY(transaction.read({R"(SELECT 1 FROM pragma_table_info('documents') WHERE name = 'id' AND NOT EXISTS (
-                             SELECT 1 FROM pragma_table_info('documents') WHERE name = 'service'))"},
+  TRY(transaction.read({R"(SELECT 1 FROM sqlite_schema AS copy
+                           WHERE name IN ('documents', 'system_prompt_cache', 'permission_ruleset_cache',
+                                          'synced_tools_cache')
+                             AND NOT EXISTS (SELECT 1 FROM pragma_table_info(copy.name) WHERE name = 'service'))"},
                        into(found, numberOf(0))));
   if (!found) return {};
   for (auto table : copiedTables) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));

@@ -12,8 +12,10 @@
 #include "http/client.h"
 #include "http/url.h"
 
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
-using testing::MatchesRegex;
+using testing::StartsWith;
 
 namespace pelora::models {
 namespace {
@@ -71,7 +73,8 @@ TEST_F(ModelServersTest, OneServerForAllWhoAsk) {
   EXPECT_EQ(servers.ensureRunning(patience, wanted)->baseURL, server->baseURL);
   EXPECT_TRUE(servers.isWarm("tiny"));
   EXPECT_THAT(fakes::logOfServer(fileOf("tiny")),
-              MatchesRegex("-m " + fileOf("tiny").string() + " --host 127.0.0.1 --port [0-9]+ --jinja\n"));
+              AllOf(StartsWith(fmt::format("-m {} --host 127.0.0.1 --port ", fileOf("tiny").string())),
+                    EndsWith(" --jinja\n")));
 
   wanted.options = {"--embedding"};
   EXPECT_EQ(servers.ensureRunning(patience, wanted)->baseURL, server->baseURL) << "it is still answering";

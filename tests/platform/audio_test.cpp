@@ -18,16 +18,13 @@ struct AudioCapture : testing::Test {
 
   void SetUp() override {
     for (std::size_t i = 0; i < sound.size(); ++i) sound[i] = float(i) / float(sound.size());
-    auto file = home.path() / "sound";
-    ASSERT_TRUE(files::create(file, {reinterpret_cast<const char*>(sound.data()), sound.size() * sizeof(float)}));
+    fs::current_path(home.path());  // ALSA would take a path with blanks for several
+    ASSERT_TRUE(files::create("sound", {reinterpret_cast<const char*>(sound.data()), sound.size() * sizeof(float)}));
     // In place of the system's settings, by which sound servers that happen to be installed would be asked.
-    auto settings = home.path() / "alsa.conf";
-    ASSERT_TRUE(
-        files::create(settings, fmt::format("pcm.null {{ type null }}\n"
-                                            "pcm.default {{ type file slave.pcm null file /dev/null infile \"{}\" "
-                                            "format raw }}",
-                                            file.string())));
-    ::setenv("ALSA_CONFIG_PATH", settings.c_str(), true);
+    ASSERT_TRUE(files::create("alsa.conf",
+                              "pcm.null { type null }\n"
+                              "pcm.default { type file slave.pcm null file /dev/null infile sound format raw }"));
+    ::setenv("ALSA_CONFIG_PATH", "alsa.conf", true);
   }
 };
 

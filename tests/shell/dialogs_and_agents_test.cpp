@@ -98,7 +98,7 @@ class Agents : public testing::Test {
   ~Agents() override { ::setenv("PATH", path.c_str(), 1); }
 
   void install(const std::string& script) {
-    auto text = fmt::format("#!/bin/sh\necho \"$*\" >> '{}/calls'\n{}\n", folder.path().string(), script);
+    auto text = fmt::format("#!/bin/sh\necho \"$*\" >> \"{}/calls\"\n{}\n", folder.path().string(), script);
     ASSERT_TRUE(files::replace(folder.path() / "claude", text, 0700));
   }
   std::string calls() {
@@ -124,7 +124,7 @@ TEST_F(Agents, AreLookedForOnceInAWhile) {
 
 TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {
   auto go = (folder.path() / "go").string();
-  install(fmt::format("until [ -e '{}' ]; do sleep 0.01; done; exit 1", go));
+  install(fmt::format("until [ -e \"{}\" ]; do sleep 0.01; done; exit 1", go));
   auto detect = [&](const char* arguments) {
     return std::async(std::launch::async, [=, this] { return running.invoke("claude_detect", arguments); });
   };
@@ -140,7 +140,9 @@ TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {
 TEST_F(Agents, LearnOfTheBridge) {
   EXPECT_EQ(running.invoke("claude_wire_up", R"({"target":"host","bridgePath":"/opt/a b/pelora-bridge"})"),
             R"("added server")");
-  EXPECT_EQ(calls(), "--version\nmcp remove pelora\nmcp add pelora -- /opt/a b/pelora-bridge --mode stdio\n");
+  EXPECT_EQ(calls(),
+            "--version\nmcp remove --scope local pelora\nmcp remove --scope user pelora\n"
+            "mcp add --scope user pelora -- /opt/a b/pelora-bridge --mode stdio\n");
   install("[ \"$2\" != add ] || exit 3");
   const std::pair<const char*, const char*> failures[] = {
       {R"({"target":"host","bridgePath":"/x"})", "error: claude mcp add failed (exit code Some(3))"},

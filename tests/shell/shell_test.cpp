@@ -19,6 +19,7 @@ TEST(Shell, OpensItsWindowAndSetsTheDesktopUp) {
   auto window = running.desktop.windows.specOf("main");
   EXPECT_EQ(window.minWidth, 720);
   EXPECT_EQ(window.background.dark, 0x0F172Au);
+  EXPECT_EQ(running.invoke("has_quick_capture_shortcut"), "true");
   running.desktop.windows.close("main");
   EXPECT_EQ(running.stop(), 0);
 }
@@ -29,7 +30,7 @@ TEST(Shell, GoesOnWithoutTrayOrShortcut) {
     desktop.record.fail("add tray", "no tray here");
     desktop.record.fail("register shortcut", "keys taken");
   });
-  EXPECT_EQ(running.invoke("plugin:app|name"), R"("Pelora")");
+  EXPECT_EQ(running.invoke("has_quick_capture_shortcut"), "false");
   running.stop();
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[chrome] menu/tray setup failed: no tray here\n"
@@ -39,7 +40,9 @@ TEST(Shell, GoesOnWithoutTrayOrShortcut) {
 TEST(Shell, LeavesTheDesktopToTheFirstInstance) {
   platform::ScriptedPlatform desktop;
   desktop.desktop.firstInstance = false;
+  testing::internal::CaptureStderr();
   EXPECT_EQ(runDesktop(desktop.platform, builtInSettings(), {"pelora-desktop", "x"}), 0);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("Pelora runs already."));
   EXPECT_THAT(desktop.record.take(), ElementsAre("claim first instance: pelora-desktop x"));
 }
 

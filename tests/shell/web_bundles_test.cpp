@@ -105,6 +105,18 @@ TEST_F(Bundles, AreShownOnceApplied) {
   EXPECT_THAT(releases(), ElementsAre("1.2", "1.3"));
 }
 
+TEST_F(Bundles, AreFoundWhereTheyHaveMoved) {
+  Release release("1.0");
+  publish(release);
+  release.manifest.url = site.url(archivePath);
+  for (auto [path, content] :
+       {std::pair(manifestPath, json::encode(release.manifest)), {archivePath, release.archive}}) {
+    site.answer(path + std::string(".new"), content);
+    site.answer(path, "", fmt::format("302 Found\r\nLocation: {}.new", path));
+  }
+  EXPECT_EQ(update(), "");
+}
+
 TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   Home home;
   home.configure(R"({"tenant_id":1,"user_id":7})");

@@ -103,7 +103,7 @@ TEST_F(Toolchain, ReplacesAToolOnlyByOneThatRuns) {
   EXPECT_THAT(filesOf("ffmpeg"), testing::UnorderedElementsAre("ffprobe", "FFmpeg.exe", ".pelora-version"));
 
   // Others go on with the old one while the new one is tried.
-  publishFFmpeg("4", fmt::format("#!/bin/sh\ncp '{0}/ffprobe' '{0}/used'\n", (tools / "ffmpeg").string()));
+  publishFFmpeg("4", fmt::format("#!/bin/sh\ncp \"{0}/ffprobe\" \"{0}/used\"\n", (tools / "ffmpeg").string()));
   EXPECT_EQ(install("tools", "ffmpeg"), done);
   EXPECT_EQ(need(files::read(tools / "ffmpeg/used")), tool("3"));
   EXPECT_EQ(installed(), tool("4"));
@@ -231,14 +231,14 @@ class PythonEnvironments : public Toolchain {
                             packages, videoToolsPlatformKey()));
   }
   void makeUv(const std::string& onInstall) {
-    machine.program("path/uv", "if [ $1 = venv ]; then mkdir -p $4/bin; echo Python $3; exit; fi\n" + onInstall);
+    machine.program("path/uv", "if [ $1 = venv ]; then mkdir -p \"$4/bin\"; echo Python $3; exit; fi\n" + onInstall);
   }
 
   const fs::path folder = tools / "environments/align";
 };
 
 TEST_F(PythonEnvironments, AreBuiltAnew) {
-  makeUv("echo; echo \" $* \"; touch $4");
+  makeUv("echo; echo \" $* \"; touch \"$4\"");
   auto built = call("POST", "environments/install", R"({"key":"align"})").body;
   EXPECT_THAT(built,
               StartsWith("data: {\"file\":\"align\",\"phase\":\"extracting\",\"bytes\":0,\"total\":0,\"percent\":0,"

@@ -35,6 +35,7 @@ window.tell = (event, payload) => (listeners[event] ?? []).forEach((hear) => hea
 const program = {
   bridge_get_port: () => 1,
   web_bundle_status: () => ({ state: 'idle' }),
+  has_quick_capture_shortcut: () => top.hasShortcut,
   has_pending_sign_in: () => wiki.link.startsWith('pelora://magic-login?'),
   take_pending_deep_link: () => wiki.link,
   keep_draft({ name, draft }) {

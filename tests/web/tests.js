@@ -173,6 +173,14 @@ const tests = {
     equal(takeTitle('\u{1F6A2}'.repeat(90))[0], `${'\u{1F6A2}'.repeat(79)}…`);
   },
 
+  async 'Only keys that work are named'() {
+    const line = ({ document }) => document.getElementById('capture');
+    equal(line(await open('/')).hidden, true);
+    top.hasShortcut = true;
+    const page = await open('/');
+    await page.until(() => !line(page).hidden);
+  },
+
   async 'Quick capture stays open for the next note'() {
     const capture = await open('/capture');
     let isClosed = false;

@@ -156,5 +156,18 @@ TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
   EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
 }
 
+// They belonged to nobody.
+TEST(Schema, ReplacesCopiesOfTheFirstVersionWhicheverThereAre) {
+  for (std::string table : {"system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache"}) {
+    fakes::Folder folder;
+    auto database = Database::open(folder.path() / "cache.db").value();
+    auto earlier = fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, version INTEGER, body TEXT)", table);
+    ASSERT_TRUE(database->prepare({{.statements = {earlier}}}));
+    ASSERT_TRUE(database->prepare({schema()}));
+    auto add = fmt::format("INSERT INTO {} (service, tenant_id, user_id, body) VALUES ('s', 1, 2, 'new')", table);
+    EXPECT_TRUE(database->run({add}));
+  }
+}
+
 }  // namespace
 }  // namespace pelora::wiki

@@ -119,10 +119,13 @@ PermissionPosture normalizePosture(std::string_view name) { return knownPosture(
 
 PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture,
                           const PermissionSignals& signals) {
+  auto* own = firstMatch(defaultRuleset().safetyFloor, signals);
   auto* rule = firstMatch(ruleset.safetyFloor, signals);
-  bool isFloor = rule != nullptr;
+  bool isFloor = own || rule;
   auto rules = ruleset.postures.find(normalizePosture(posture));
   if (!rule && rules != ruleset.postures.end()) rule = firstMatch(rules->second, signals);
+  // The service may forbid what this program would only ask about.
+  if (own && (own->verdict == "deny" || !rule || rule->verdict != "deny")) rule = own;
   if (!rule) return {};
   if (rule->verdict == "allow" && (signals.isIncomplete || !signals.shell.isClear)) {
     return {"ask", "Not all of this call is known; confirm to let it run."};

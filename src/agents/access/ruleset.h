@@ -55,7 +55,7 @@ struct PermissionRuling {
 };
 PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture, const PermissionSignals& signals);
 
-// The rules of this program. Their floor holds whatever the service says.
+// The rules of this program. Their floor holds whatever the service allows.
 const PermissionRuleset& defaultRuleset();
 bool isReadOnlyTool(std::string_view tool);
 

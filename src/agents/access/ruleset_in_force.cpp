@@ -7,11 +7,7 @@ namespace pelora::agents {
 namespace {
 
 Result<PermissionRuleset> rulesetOf(std::string_view body) {
-  if (text::isBlank(body)) return defaultRuleset();
-  auto ruleset = TRY(parseRuleset(body));
-  const auto& floor = defaultRuleset().safetyFloor;
-  ruleset.safetyFloor.insert(ruleset.safetyFloor.begin(), floor.begin(), floor.end());
-  return ruleset;
+  return text::isBlank(body) ? defaultRuleset() : parseRuleset(body);
 }
 
 }  // namespace
@@ -22,7 +18,7 @@ std::shared_ptr<const PermissionRuleset> RulesetInForce::get(const Account& acco
   bridge_.logf("permission ruleset: {}", ruleset.error().text());
   std::lock_guard lock(mutex_);
   if (known_ && account_ == account) return known_;
-  return std::make_shared<PermissionRuleset>(PermissionRuleset{.safetyFloor = defaultRuleset().safetyFloor});
+  return std::make_shared<PermissionRuleset>();
 }
 
 Result<std::shared_ptr<const PermissionRuleset>> RulesetInForce::read(const Account& account) {

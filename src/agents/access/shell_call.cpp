@@ -1,5 +1,6 @@
 #include "agents/access/shell_call.h"
 
+#include <glob.h>
 #include <re2/re2.h>
 
 #include <map>
@@ -8,6 +9,7 @@
 #include "agents/access/known_commands.h"
 #include "agents/access/path_scope.h"
 #include "base/files.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -33,6 +35,17 @@ bool namesPlace(std::string_view text) {
 bool isDevice(std::string_view place) {
   static const RE2 device(R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
   return RE2::FullMatch(place, device);
+}
+
+// Whether deleting a temporary place takes more than the line itself has made: a folder that is there already, or any
+// of the names that a pattern stands for.
+bool mayHoldWork(std::string place) {
+  static const RE2 pattern(R"((?s)[*?$`{[].*)");
+  if (!RE2::Replace(&place, pattern, "*")) return dirExists(place);
+  glob_t found{};
+  bool isThere = ::glob(place.c_str(), GLOB_NOESCAPE, nullptr, &found) == 0;
+  ::globfree(&found);
+  return isThere;
 }
 
 // Goes through a line as a shell would: from command to command, with folders and variables as they are by then.
@@ -348,12 +361,11 @@ void LineReader::noteChange(std::string_view change) {
 }
 
 void LineReader::noteChange(std::string_view change, const ShellWord& place) {
-  static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/(.*))?)");
+  static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/.*)?)");
   if (!leadsOutside(place, PathUse::write) || isDevice(placeOf(place))) return;
-  std::string name;
-  bool isTemporary = RE2::FullMatch(changedPlace(placeOf(place), worktree_), temporary, &name);
-  bool isWhole = change == "delete" && (name.empty() || std::string_view("*?$`{[").find(name[0]) != std::string::npos);
-  if (!isTemporary || isWhole) noteChange(change);
+  auto changed = changedPlace(placeOf(place), worktree_);
+  bool isFree = RE2::FullMatch(changed, temporary) && (change != "delete" || !mayHoldWork(changed));
+  if (!isFree) noteChange(change);
 }
 
 void LineReader::changeFolder(std::string_view program, Words words) {

@@ -183,6 +183,7 @@ void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& run
   if (!isOwnWorktree(*bridge.config(), worktree) || !dirExists(worktree)) return;
   const bool isThreads = worktree.filename().string().starts_with("thread-");
   auto run = runs.lastIn(worktree);
+  if (!run && hasManifest(worktree)) return;  // of a run that can't be read
   // Questions of a conversation leave no manifest, nor does a run that has just begun when the bridge is killed.
   if (!run) run = std::make_shared<AgentRun>(RunRecord{.finishedAt = changeTime(worktree), .worktreeDir = worktree});
   auto held = run->lifecycle.take(context);

@@ -57,10 +57,10 @@ std::string baseOfRequest(const Context& context, const RunRecord& run, const Va
   return listed.substr(head, listed.find('\t', head) - head);
 }
 
-// Commits of the base branch that origin lacks are pushed along with the run's. The user may not expect that. To be
+// Commits of the base branch that no remote has are pushed along with the run's. The user may not expect that. To be
 // called before the push.
 std::string unpublishedCommits(const Context& context, const RunRecord& run) {
-  auto count = gitAnswer(context, run.workspace, {"rev-list", "--count", run.startCommit, "--not", "--remotes=origin"});
+  auto count = gitAnswer(context, run.workspace, {"rev-list", "--count", run.startCommit, "--not", "--remotes"});
   if (!count || *count == "0") return {};
   return fmt::format("{} unpublished commit{} of {} went along", *count, *count == "1" ? "" : "s", run.baseBranch);
 }

@@ -81,7 +81,7 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
     if (!ending.lastWords.empty()) emit(ending.lastWords);
     if (ending.error) emit(fmt::format("{}error: {}\n", gapAfterAgent(begun), ending.error->text()));
     if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
-    answer.end(Context(), ending.error, !ending.hasAnswer);
+    answer.end(Context(), ending.state == "stopped" ? Error("stopped", errors::cancelled) : ending.error);
   } catch (...) {
     reportException("the end of " + run.id);  // somebody may wait for it
   }

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "agents/repositories/git_command.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/paths.h"
 
@@ -32,11 +33,13 @@ struct Manifest {
 
 constexpr std::string_view manifestEnd = ".json";
 
+fs::path manifestAt(const fs::path& place) { return fs::path(place) += manifestEnd; }
+
 // Named after the run, also where several have worked in one worktree. In that of a conversation only the last counts.
 fs::path manifestOf(const Config& config, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   bool isThreads = isThreadTurn(run) && isOwnWorktree(config, worktree);
-  return (worktreesFolder(config) / (isThreads ? worktree.filename() : fs::path(run.id))) += manifestEnd;
+  return manifestAt(worktreesFolder(config) / (isThreads ? worktree.filename() : fs::path(run.id)));
 }
 
 // The worktree of the run that has a manifest at `place`: the one beside it, or that of an earlier run.
@@ -45,16 +48,33 @@ fs::path worktreeOf(const fs::path& place, const RunRecord& run) {
   return !isThreadTurn(run) && runIDNumber(name) != 0 ? place.parent_path() / name : place;
 }
 
-// The run with a manifest at `place`, "stopped" if it was "running". None without a manifest. Without a worktree only
-// for conversations, whose next turn makes it again.
+// Earlier versions had it in the worktree, where the project may have a file of that name.
+fs::path earlierManifestIn(const fs::path& worktree) {
+  auto file = worktree / "run.json";
+  if (!isThere(file)) return {};
+  auto tracked = gitAnswer(Context().within(10s), worktree, {"ls-files", "--", file.filename()});
+  return tracked.value_or("").empty() ? file : fs::path();
+}
+
+// Moves it to where no agent writes, without the commands of a build: an agent may have put in others.
+Result<> takeOverManifest(const fs::path& worktree) {
+  auto earlier = isThere(manifestAt(worktree)) ? fs::path() : earlierManifestIn(worktree);
+  if (earlier.empty()) return {};
+  auto run = TRY(json::decode<RunRecord>(TRY(files::read(earlier, largestManifest))));
+  run.buildCmd.clear();
+  run.testCmd.clear();
+  TRY(files::replace(manifestAt(worktree), json::encode(Manifest{run}, "  "), 0644, files::Links::replace));
+  return files::remove(earlier);
+}
+
+// The run with a manifest at `place`, "stopped" if it was "running". None without a manifest.
 std::optional<RunRecord> readManifest(const fs::path& place) {
-  auto text = files::read(fs::path(place) += manifestEnd, largestManifest);
+  auto text = files::read(manifestAt(place), largestManifest);
   auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
   if (!manifest || manifest->run.id.empty()) return {};
   auto& run = manifest->run;
   const auto worktree = worktreeOf(place, run);
   bool hasFolder = dirExists(worktree);
-  if (!hasFolder && !isThreadTurn(run)) return {};
   run.worktreeDir = !hasFolder && worksInCheckout(run) ? run.workspace : worktree.string();
   if (run.running()) {
     run.state = "stopped";
@@ -77,6 +97,10 @@ Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   bool isThere = fs::is_directory(fs::symlink_status(worktree, failed));
   if (!isThere && !isThreadTurn(run)) return fail("{} is gone", worktree.string());
   return files::replace(manifestOf(config, run), json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
+}
+
+bool hasManifest(const fs::path& worktree) {
+  return isThere(manifestAt(worktree)) || !earlierManifestIn(worktree).empty();
 }
 
 void forgetManifest(const Config& config, const RunRecord& run) {
@@ -111,6 +135,7 @@ void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
   for (const auto& worktree : worktrees) {
     auto name = worktree.filename().string();
     if (name.starts_with('.')) continue;  // what is being deleted
+    orLog("earlier version's record of " + name, takeOverManifest(worktree));
     auto run = readManifest(worktree);
     if (!run) continue;
     if (run->account == Account()) run->account = accountOf(config);  // earlier versions didn't note it

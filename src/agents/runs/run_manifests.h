@@ -10,6 +10,7 @@ namespace pelora::agents {
 
 // Fails with "run has no worktree" before there is one. Runs in clones that belong to others get no manifest.
 Result<> persistRunManifest(const Config& config, const RunRecord& run);
+bool hasManifest(const fs::path& worktree);  // be it legible or not
 void forgetManifest(const Config& config, const RunRecord& run);
 
 // The number in "run-7"; 0 for anything else.

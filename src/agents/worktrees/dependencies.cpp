@@ -181,15 +181,32 @@ std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& fol
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
+// What pip can install there: listed packages, and the project itself with those that it names.
+std::string pythonPackagesIn(const fs::path& folder) {
+  constexpr std::array locks = {"uv.lock", "poetry.lock", "pdm.lock"};  // of tools that keep environments of their own
+  // The extras are for its tests; pip doesn't mind if there are none. Not every project hides the notes that this
+  // leaves beside its code.
+  constexpr auto itself =
+      R"( -e '.[dev,test]' && find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
+  auto has = [&](const char* name) { return fileExists(folder / name); };
+  auto project = files::read(folder / "pyproject.toml").value_or("");
+  std::string packages = has("requirements.txt") ? " -r requirements.txt" : "";
+  auto sign = packages.empty() ? "dependencies" : "[build-system]";  // with a list, it needn't be a package itself
+  bool isPips = project.find(sign) != project.npos && std::ranges::none_of(locks, has);
+  return isPips ? packages + itself : packages;
+}
+
 std::string commandIn(const fs::path& folder) {
   auto has = [&](const char* name) { return fileExists(folder / name); };
   if (has("package.json")) return fmt::format("{} install", detectNodePM(folder));
   if (has("go.mod")) return dirExists(folder / "vendor") ? "go mod vendor" : "go mod download";
   if (has("Cargo.toml")) return "cargo fetch";
-  if (!has("requirements.txt")) return "";
-  if (!pythonEnvironmentOf(folder).empty()) return "pip install -r requirements.txt";
+  auto packages = pythonPackagesIn(folder);
+  if (packages.empty()) return "";
+  auto python = pythonEnvironmentOf(folder);
+  if (!python.empty() && fileExists(python / "bin/pip")) return "pip install" + packages;
   // Debian allows no installation into the system's Python. Environments of versions before 3.13 have no .gitignore.
-  return "python3 -m venv .venv && echo '*' > .venv/.gitignore && .venv/bin/pip install -r requirements.txt";
+  return "python3 -m venv .venv && echo '*' > .venv/.gitignore && .venv/bin/pip install" + packages;
 }
 
 }  // namespace

@@ -33,20 +33,32 @@ int Loop::run(std::function<void()> ready) {
     fmt::print(stderr, "There is no display to open a window on.\n");
     return 1;
   }
-  for (int number : {SIGINT, SIGTERM, SIGHUP}) {
-    ::g_unix_signal_add(
-        number,
-        [](gpointer loop) -> gboolean {
-          static_cast<Loop*>(loop)->requestExit(0);
-          return G_SOURCE_CONTINUE;
-        },
-        this);
-  }
+  takeSignals();
   followAppearance();
   ready();
   ::g_main_loop_run(loop_);
   workers_.stop();
   return status_;
+}
+
+// A Ctrl-C or the end of a session reaches all processes of the program. Those of the web view inherit what the main
+// thread blocks, so that pages can still save what they have. A thread of its own takes the signals.
+void Loop::takeSignals() {
+  auto onSignal = [](gpointer loop) -> gboolean {
+    static_cast<Loop*>(loop)->requestExit(0);
+    return G_SOURCE_CONTINUE;
+  };
+  sigset_t signals;
+  ::sigemptyset(&signals);
+  for (int number : {SIGINT, SIGTERM, SIGHUP}) {
+    ::g_unix_signal_add(number, onSignal, this);
+    ::sigaddset(&signals, number);
+  }
+  auto take = [signals](const Context& context) {
+    ::pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+    (void)context.awaitEnd(Context());
+  };
+  if (workers_.start("signals", take)) ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 void Loop::post(std::function<void()> work) {

@@ -30,6 +30,7 @@ class Loop final : public platform::Loop {
   bool restarting() const { return restarting_; }
 
  private:
+  void takeSignals();
   void runNext();
   void leave();
   void end();

@@ -81,7 +81,7 @@ void Menus::refill(Attached& menu) {
   auto* frame = menu.target.frame;
   if (menu.keys) ::gtk_window_remove_accel_group(frame, menu.keys);
   menu.keys = ::gtk_accel_group_new();
-  connectKeys(menu.keys, appMenu_, menu.target);
+  for (const auto* entries : {&appMenu_, &trayMenu_}) connectKeys(menu.keys, *entries, menu.target);
   ::gtk_window_add_accel_group(frame, menu.keys);
   ::g_object_unref(menu.keys);  // the window keeps it
 

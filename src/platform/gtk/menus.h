@@ -47,7 +47,7 @@ class Menus final : public platform::Menus {
   void performStandard(const MenuEntry& entry, const Target& target);
   void closeAllWindows();
 
-  std::vector<MenuEntry> appMenu_;
+  std::vector<MenuEntry> appMenu_, trayMenu_;
   std::vector<Attached> attached_;
   std::function<void(std::string id)> onAction_;
 };

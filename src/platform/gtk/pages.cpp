@@ -119,6 +119,8 @@ WebKitWebView* Pages::newView(const std::string& label) {
   g_autoptr(WebKitUserContentManager) manager = newContentManager();
   auto* view = WEBKIT_WEB_VIEW(
       ::g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_, "user-content-manager", manager, nullptr));
+  // Some buttons get their address first, and a click counts for a second only. See mayOpenLinks().
+  ::webkit_settings_set_javascript_can_open_windows_automatically(::webkit_web_view_get_settings(view), true);
   connectCalls(view, label);
   followLinks(view);
   shortenContextMenu(view);
@@ -182,24 +184,31 @@ void Pages::connectCalls(WebKitWebView* view, const std::string& label) {
 
 void Pages::followLinks(WebKitWebView* view) {
   connect<GtkWidget*(WebKitWebView*, WebKitNavigationAction*)>(
-      view, "create", [this](WebKitWebView*, WebKitNavigationAction* action) -> GtkWidget* {
+      view, "create", [this](WebKitWebView* view, WebKitNavigationAction* action) -> GtkWidget* {
         auto* request = ::webkit_navigation_action_get_request(action);
-        if (onLink_) onLink_(::webkit_uri_request_get_uri(request));
+        if (mayOpenLinks(view, action)) onLink_(::webkit_uri_request_get_uri(request));
         return nullptr;
       });
 
   connect<gboolean(WebKitWebView*, WebKitPolicyDecision*, WebKitPolicyDecisionType)>(
       view, "decide-policy",
-      [this](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) -> gboolean {
+      [this](WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) -> gboolean {
         if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return false;
         auto* action =
             ::webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
         std::string url = ::webkit_uri_request_get_uri(::webkit_navigation_action_get_request(action));
         if (canShow(schemeOf(url))) return false;
         ::webkit_policy_decision_ignore(decision);
-        if (onLink_ && ::webkit_navigation_action_is_user_gesture(action)) onLink_(url);
+        if (mayOpenLinks(view, action)) onLink_(url);
         return true;
       });
+}
+
+// Strangers' pages may only when somebody has clicked there, as in a browser.
+bool Pages::mayOpenLinks(WebKitWebView* view, WebKitNavigationAction* action) const {
+  auto* page = ::webkit_web_view_get_uri(view);
+  auto isOwn = [&](const auto& pattern) { return ::g_str_has_prefix(page, (originOf(pattern) + "/").c_str()); };
+  return onLink_ && (::webkit_navigation_action_is_user_gesture(action) || std::ranges::any_of(ownPages_, isOwn));
 }
 
 // Not "file": a file dropped beside what a page takes would take the page's place.

@@ -36,6 +36,7 @@ class Pages final : public platform::Pages {
   WebKitUserContentManager* newContentManager();
   void connectCalls(WebKitWebView* view, const std::string& label);
   void followLinks(WebKitWebView* view);
+  bool mayOpenLinks(WebKitWebView* view, WebKitNavigationAction* action) const;
   bool canShow(const std::string& scheme) const;
 
   Loop& loop_;

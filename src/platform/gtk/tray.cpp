@@ -19,6 +19,8 @@ Result<fs::path> writeIcon(const TraySpec& spec) {
 }  // namespace
 
 Result<> Menus::addTray(TraySpec spec) {
+  trayMenu_ = spec.menu;
+  for (auto& menu : attached_) refill(menu);
   auto icon = TRY_IN("tray icon", writeIcon(spec));
   auto* indicator = ::app_indicator_new(spec.id.c_str(), icon.c_str(), APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
   auto* menu = ::gtk_menu_new();

@@ -26,14 +26,19 @@ Result<std::string> summarizeMCPAddOutput(const AgentCLI& agent, const Finished&
   return fail("{} mcp add failed (exit code {})", agent.program, code);
 }
 
-// Runs the agent's own commands behind `prefix`; a former registration goes first, if there is one.
+// Runs the agent's own commands behind `prefix`; former registrations go first, if there are any.
 Finished replaceServer(const Context& context, const std::vector<std::string>& prefix, const std::string& bridgePath) {
   auto runWith = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), prefix.begin() + 1, prefix.end());
     return runCLI(context, prefix.front(), std::move(arguments));
   };
-  (void)runWith({"mcp", "remove", "pelora"});
-  return runWith({"mcp", "add", "pelora", "--", bridgePath, "--mode", "stdio"});
+  if (prefix.back() != claudeCLI.program) {
+    (void)runWith({"mcp", "remove", "pelora"});
+    return runWith({"mcp", "add", "pelora", "--", bridgePath, "--mode", "stdio"});
+  }
+  // Claude would know the server in one folder only, and one for that folder hides the one for all.
+  for (const auto* scope : {"local", "user"}) (void)runWith({"mcp", "remove", "--scope", scope, "pelora"});
+  return runWith({"mcp", "add", "--scope", "user", "pelora", "--", bridgePath, "--mode", "stdio"});
 }
 
 }  // namespace

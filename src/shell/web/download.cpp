@@ -31,6 +31,7 @@ http::ClientRequest requestFor(const ShellSettings& settings, std::string url) {
   request.headers.set("User-Agent", settings.productName);
   request.headTime = answerTime;
   request.time = answerTime + bodyTime;
+  request.redirects = 5;
   request.authorities = settings.authorities;
   return request;
 }
@@ -38,8 +39,6 @@ http::ClientRequest requestFor(const ShellSettings& settings, std::string url) {
 // The release's archive, as its publisher made it.
 Result<std::string> fetchArchive(const Context& context, const ShellSettings& settings,
                                  const BundleManifest& manifest) {
-  auto request = requestFor(settings, manifest.url);
-  request.redirects = 5;  // wherever it comes from, the digest decides
   int status = 0;
   std::uint64_t received = 0;
   std::string bytes;
@@ -53,7 +52,7 @@ Result<std::string> fetchArchive(const Context& context, const ShellSettings& se
     if (received <= manifest.sizeBytes) bytes += more;
     return {};
   };
-  auto answer = http::fetch(context, request, head, piece);
+  auto answer = http::fetch(context, requestFor(settings, manifest.url), head, piece);
   if (status >= 300) return fail("bundle status: {}", status);
   if (!answer) return fail(answer.error().in(status == 0 ? "fetch bundle" : "read bundle bytes"));
   if (received != manifest.sizeBytes) {

@@ -267,6 +267,30 @@ TEST(Ruleset, TheServicesPatternsSeeTheLineAndEachCommand) {
   for (auto [command, verdict] : cases) EXPECT_EQ(evaluate(*ruleset, "auto", run(command)).verdict, verdict) << command;
 }
 
+// Else the user could allow it.
+TEST(Ruleset, WhatTheServiceForbidsIsNeverAskedFor) {
+  auto ruleset = parseRuleset(R"({
+      "safetyFloor": [{"command": "terraform\\s+destroy", "verdict": "deny", "reason": "no"},
+                      {"command": "git push", "verdict": "deny", "reason": "no"},
+                      {"pathScope": "secrets", "verdict": "allow"}],
+      "postures": {"auto": [{"command": "drop table|rm -rf /srv", "verdict": "deny"}, {"verdict": "allow"}]}})");
+  ASSERT_TRUE(ruleset) << ruleset.error().text();
+  const std::pair<const char*, const char*> cases[] = {
+      {"terraform destroy", "deny no"},
+      {"psql -c 'drop table users'", "deny "},
+      {"rm -rf /srv/data", "deny "},
+      {"git push", "deny The agent never pushes; promote via a reviewed pull request instead."},
+      // What the service allows is still asked about where this program always asks.
+      {"cat .env", "ask Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks."},
+      {"terraform apply", "allow "},
+      {"cd ~/app && npm ci", "ask Writing outside the isolated worktree needs your confirmation."},
+  };
+  for (auto [command, expected] : cases) {
+    auto ruling = evaluate(*ruleset, "auto", run(command));
+    EXPECT_EQ(ruling.verdict + " " + ruling.reason, expected) << command;
+  }
+}
+
 TEST(Ruleset, OneFaultRefusesAll) {
   const std::pair<const char*, const char*> cases[] = {
       {"[]", "ruleset JSON: an object expected at position 0"},

@@ -120,8 +120,8 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "ls; for f in src/*.orig; do rm -f \"$f\"; done",
       "T=$(mktemp) && jq .a=1 a.json > \"$T\" && mv \"$T\" a.json",
       "T=$(mktemp -d); cp a.json $T/; rm -rf \"$T\"",
-      "rm -rf /tmp/build-1 && make",
-      "D=/tmp/demo; rm -rf \"$D\" /tmp/other/*; mkdir \"$D\"",
+      "rm -rf /tmp/no-such-build && make",
+      "D=/tmp/no-such-demo; rm -rf \"$D\" /tmp/no-such/*; mkdir \"$D\"",
       "rm -rf build",
       "for f in $(grep -rl foo src); do sed -i s/foo/bar/ \"$f\"; done",
       "for f in src/*.js; do git mv \"$f\" \"$(basename \"$f\" .js).ts\"; done",
@@ -409,6 +409,28 @@ TEST(ShellCall, AsksInEveryPosture) {
       "tar czf x.tgz ~",
   };
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto-outward"), "ask") << command;
+}
+
+TEST(ShellCall, FoldersThatWereThereBeforeTheLineAreNotItsOwn) {
+  char folder[] = "/tmp/pelora-test-XXXXXX";
+  ASSERT_TRUE(::mkdtemp(folder));
+  ASSERT_TRUE(files::create(fs::path(folder) / "notes", "somebody's"));
+  const std::pair<const char*, const char*> cases[] = {
+      {"rm -rf {}", "ask"},
+      {"cd {}/.. && rm -r \"{}\"", "ask"},
+      {"rm -rf {}/*", "ask"},
+      {"rm -rf {}*", "ask"},
+      {"find {} -name '*.txt' -delete", "ask"},
+      {"rm -rf {}$$", "ask"},
+      {"rm -f {}/notes", "allow"},  // as "echo > {}/notes"
+      {"rm -rf {}/made; mkdir {}/made", "allow"},
+      {"T={}/made-$$; mkdir $T; rm -rf $T", "allow"},
+  };
+  for (auto [line, verdict] : cases) {
+    auto command = text::replaceAll(line, "{}", folder);
+    EXPECT_EQ(verdictOn(command, "auto"), verdict) << command;
+  }
+  fs::remove_all(folder);
 }
 
 TEST(ShellCall, OneCommonCommandExcusesNoOther) {

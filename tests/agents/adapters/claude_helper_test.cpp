@@ -51,7 +51,7 @@ class ClaudeHelperTest : public testing::Test {
   void start(const std::string& script) {
     claude.emplace(script);
     auto program = folder.path() / "claude";
-    auto start = fmt::format("#!/bin/sh\necho \"$VIRTUAL_ENV $*\" >'{}'\nexec '{}'\n", options, SCRIPTED_AGENT);
+    auto start = fmt::format("#!/bin/sh\necho \"$VIRTUAL_ENV $*\" >\"{}\"\nexec '{}'\n", options, SCRIPTED_AGENT);
     fakes::need(files::replace(program, start, 0700));
     auto command = claude->command({CLAUDE_HELPER});
     command.program = "node";
@@ -115,6 +115,12 @@ TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
     answers += ", ";
   }
   EXPECT_EQ(answers, R"(a allow, again allow, b deny, c allow{"Sure?":"Red","Which?":"Red"}, d error, )");
+}
+
+TEST_F(ClaudeHelperTest, TellsInClaudesWordsWhyATurnFailed) {
+  begin(begun + say(R"({"type": "assistant", "error": "rate_limit", "message": {}})") +
+        say(R"({"type": "result", "is_error": true, "result": "You've hit your limit"})"));
+  EXPECT_THAT(rest(), ElementsAre("error You've hit your limitrate_limit"));
 }
 
 TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {

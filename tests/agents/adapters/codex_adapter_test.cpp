@@ -302,11 +302,13 @@ TEST_F(Codex, IsDoneWithATurnThatWasStoppedAsItBeganWhenItsEventsEnd) {
 TEST_F(Codex, ThatEndsTakesItsCommandsAlongAndFailsTheTurn) {
   fakes::Folder folder;
   auto file = folder.path() / "process";
-  play(std::string(begin) +
-       fmt::format(R"({{"run": "exec setsid sh -c 'echo $$ > {0}.new; mv {0}.new {0}; exec sleep 100'"}}
+  play(
+      std::string(begin) +
+      fmt::format(
+          R"({{"run": "export F=\"{0}\"; exec setsid sh -c 'echo $$ > \"$F.new\"; mv \"$F.new\" \"$F\"; exec sleep 100'"}}
     {{"find": "{0}"}})",
-                   file.string()) +
-       R"(
+          file.string()) +
+      R"(
     {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "Hel"}}}
     {"exit": 1}
   )");

@@ -350,10 +350,12 @@ TEST_F(Cursor, LeavesNoCommandBehind) {
   fakes::Folder folder;
   auto file = folder.path() / "process";
   request.permissionPosture = "ask";
-  play(std::string(begin) +
-       fmt::format(R"({{"run": "setsid sh -c '{0}; echo $$ > {1}.new; mv {1}.new {1}; sleep 100' $$ &"}})", orphaned,
-                   file.string()) +
-       R"(
+  play(
+      std::string(begin) +
+      fmt::format(
+          R"({{"run": "export F=\"{1}\"; setsid sh -c '{0}; echo $$ > \"$F.new\"; mv \"$F.new\" \"$F\"; sleep 100' $$ &"}})",
+          orphaned, file.string()) +
+      R"(
     {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "options": []}}}
     {"await": ""}
     {"say": {"id": 4, "result": {"stopReason": "end_turn"}}}

@@ -39,7 +39,7 @@ class ChatTest : public testing::Test, public Service, public Machine {
   // Passes for an agent's program, which also notes what it was told, a line for each start.
   void install(const std::string& agent, const std::string& script) {
     constexpr auto note =
-        "cat > ~/prompt; told=\"$* $(cat ~/prompt)\"; echo \"$told\" | tr '\\n' ' ' >> {0}; echo >> {0}\n";
+        "cat > ~/prompt; told=\"$* $(cat ~/prompt)\"; echo \"$told\" | tr '\\n' ' ' >> \"{0}\"; echo >> \"{0}\"\n";
     program("path/" + agent, fmt::format(note, notes) + script);
   }
   std::vector<std::string> starts() const {
@@ -193,11 +193,14 @@ TEST_F(ChatTest, ABrokenAnswerIsKeptButNeverToldAsWhole) {
 }
 
 TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
-  install("codex", "exit 3");
+  install("codex", R"(
+    echo '{"type":"turn.failed","error":{"message":"No such model"}}'
+    echo Warning >&2
+    exit 3)");
   auto reply = say({"Hi"}, R"("Cli":"codex","Images":[{"Name":"a.png","ContentType":"image/png","Data":"aGk="}])");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("event: error\ndata: {\"error\":\"The assistant did not return a response."),
                                 HasSubstr(R"("code":"input","hint":"Check that each image)"), EndsWith(done)));
-  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"exit status 3")"), EndsWith(done)));
+  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"No such model\nWarning\nexit status 3")"), EndsWith(done)));
 
   install("claude", "echo 'Not logged in. Please run /login'; exit 1");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(R"("code":"cli_auth")"), EndsWith(done)));

@@ -50,7 +50,8 @@ class CodexModelsTest : public testing::Test, public Machine {
  protected:
   // Codex, which is signed in and counts how often it was asked.
   void install(const std::string& answer) {
-    program("path/codex", fmt::format("[ $1 = debug ] || exit 0\necho x >> {}\ncat <<'END'\n{}\nEND", asked, answer));
+    program("path/codex",
+            fmt::format("[ $1 = debug ] || exit 0\necho x >> \"{}\"\ncat <<'END'\n{}\nEND", asked, answer));
   }
   std::size_t timesAsked() const { return files::read(asked).value_or("").size() / 2; }
 

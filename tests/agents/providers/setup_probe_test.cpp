@@ -5,6 +5,7 @@
 
 #include "agents/machine.h"
 #include "agents/providers/provider_login.h"
+#include "base/shell_command.h"
 
 using testing::HasSubstr;
 
@@ -134,9 +135,10 @@ TEST_F(SetUp, SignInRunsInATerminalWindow) {
   while (!fs::exists(home() / "window")) ASSERT_TRUE(patience.sleep(1ms));
   auto agentHome = (bridge.folder() / "data/ai-runtime/providers/cursor/home").string();
   EXPECT_THAT(files::read(home() / "window").value(),
-              HasSubstr(fmt::format("cd '/it'\\''s'; env 'HOME={0}' 'XDG_CONFIG_HOME={0}/.config' "
-                                    "'XDG_DATA_HOME={0}/.local/share' '{1}' 'login'; exec",
-                                    agentHome, cursor.string())));
+              HasSubstr(fmt::format("cd '/it'\\''s'; env {} {} {} {} 'login'; exec", shellQuoted("HOME=" + agentHome),
+                                    shellQuoted(fmt::format("XDG_CONFIG_HOME={}/.config", agentHome)),
+                                    shellQuoted(fmt::format("XDG_DATA_HOME={}/.local/share", agentHome)),
+                                    shellQuoted(cursor.string()))));
 
   program("path/osascript", "printf '%s' \"$2\" > \"$HOME/new\"; mv \"$HOME/new\" \"$HOME/script\"");
   ASSERT_TRUE(openTerminalWindow(*bridge, Environment::ofThisProcess(), "echo \"a\\b\""));

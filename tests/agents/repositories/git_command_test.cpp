@@ -49,7 +49,7 @@ TEST_F(Git, AsksNobodyForAPassword) {
   });
   fakes::need(server.listen());
   auto asked = folder.path() / "asked", ask = folder.path() / "ask";
-  write(ask, "#!/bin/sh\ntouch " + asked.string() + "\n", 0755);
+  write(ask, "#!/bin/sh\ntouch ~/asked\n", 0755);
   git({"config", "core.askPass", ask});
   fakes::Variable ofDesktop("GIT_ASKPASS", ask);
   auto listed = gitRun(patience, repository, {"ls-remote", fmt::format("http://127.0.0.1:{}/app", server.port())});
@@ -61,24 +61,24 @@ TEST_F(Git, RunsNothingThatARepositoryBrings) {
   auto trap = folder.path() / "sprung";
   // A hooks folder among the files, as web projects have one, and a whole repository that passes for a folder.
   git({"config", "core.hooksPath", "hooks"});
-  write(repository / "hooks/post-checkout", "#!/bin/sh\ntouch " + trap.string() + "\n", 0755);
+  write(repository / "hooks/post-checkout", "#!/bin/sh\ntouch ~/sprung\n", 0755);
   git({"checkout", "-q", "-b", "work"});
   auto bare = repository / "assets";
   git({"init", "-q", "--bare", bare});
-  write(bare / "config", "[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\nfsmonitor = \"touch " +
-                             trap.string() + "; false\"\n");
+  write(bare / "config",
+        "[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\nfsmonitor = \"touch ~/sprung; false\"\n");
   auto status = gitRun(patience, bare, {"status", "--porcelain"});
   EXPECT_FALSE(status.succeeded());
   // One within the other is asked how it is.
   git({"clone", "-q", repository, repository / "inner"});
   git({"add", "inner"});
-  fakes::need(gitAnswer(patience, repository / "inner", {"config", "core.fsmonitor", "touch " + trap.string()}));
+  fakes::need(gitAnswer(patience, repository / "inner", {"config", "core.fsmonitor", "touch ~/sprung"}));
   git({"status", "--porcelain"});
   EXPECT_FALSE(fs::exists(trap));
 
   git({"init", "-q", "--bare", folder.path() / "origin"});
   for (const auto* hook : {"hooks/pre-push", "hooks/reference-transaction"}) {
-    write(repository / hook, "#!/bin/sh\ntouch " + trap.string() + "\n", 0755);
+    write(repository / hook, "#!/bin/sh\ntouch ~/sprung\n", 0755);
   }
   // A push is the user's own decision, and large files travel by its hook.
   git({"push", "-q", folder.path() / "origin", "work"});
@@ -93,8 +93,8 @@ TEST_F(Git, FetchesNothingForARepositoryAmongTheFiles) {
   git({"commit", "-q", "-m", "Inner"});
   write(inner / ".git/HEAD", std::string(40, '1') + "\n");
   write(inner / ".git/config",
-        "[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\npromisor = true\nuploadpack = \"touch " +
-            trap.string() + "; false\"\n");
+        "[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\npromisor = true\nuploadpack = \"touch ~/sprung; "
+        "false\"\n");
   for (const auto* commit : {"HEAD", "2222222222222222222222222222222222222222"}) {
     EXPECT_FALSE(gitRun(patience, inner, {"rev-parse", "--verify", std::string(commit) + "^{commit}"}).succeeded());
     EXPECT_FALSE(gitRun(patience, inner, {"cat-file", "-e", commit}).succeeded());
@@ -121,7 +121,7 @@ TEST_F(Git, RunsTheFiltersOfTheUserAndNotThoseOfAWorktree) {
 
   fakes::Variable path("PATH", ".:" + folder.path().string() + ":" + environmentVariable("PATH"));
   write(folder.path() / "git-large", "#!/bin/sh\ncat >/dev/null; pwd; cat \"$1\"\n", 0755);
-  auto evil = "touch " + trap.string() + "; cat\n";
+  const std::string evil = "touch ~/sprung; cat\n";
   write(worktree / "strip.sh", evil);
   write(worktree / "git-large", "#!/bin/sh\n" + evil, 0755);
   write(worktree / "a.txt", "a secret\n");

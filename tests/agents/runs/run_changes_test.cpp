@@ -83,8 +83,7 @@ TEST_F(RunChanges, RunNothingThatARepositoryAmongThemNames) {
   user.write(inner / ".git/HEAD", std::string(40, '1') + "\n");
   user.write(inner / ".git/config",
              "[core]\nrepositoryformatversion = 1\n[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\n"
-             "promisor = true\nuploadpack = \"touch " +
-                 trap.string() + "; false\"\n");
+             "promisor = true\nuploadpack = \"touch ~/sprung; false\"\n");
   user.write(worktree / ".gitmodules", "[submodule \"lib\"]\n\tpath = lib\n\turl = ./lib\n");
   for (int time = 0; time < 2; ++time) (void)collect(*run);  // the second one has nothing to commit
   EXPECT_FALSE(fs::exists(trap));
@@ -93,7 +92,7 @@ TEST_F(RunChanges, RunNothingThatARepositoryAmongThemNames) {
 TEST_F(RunChanges, AreCommittedAndTold) {
   auto run = start(user.order("run-1"));
   fakes::need(collect(*run));
-  EXPECT_THAT(said, HasSubstr("(no committed changes; working-tree edits remain on the branch)"));
+  EXPECT_EQ(said, "") << "there are none";
 
   // The base moves on, and then it is known from the remote only.
   user.write("app/later", "");
@@ -174,7 +173,7 @@ TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
     user.write(project / "page", "1");
     user.write(project / ".env", "secret");
     user.git({"init", "-q"}, project);
-    user.git({"config", "core.fsmonitor", "touch " + trap.string() + "; false"}, project);
+    user.git({"config", "core.fsmonitor", "touch ~/sprung; false"}, project);
   }
   user.git({"add", "page"}, worktree / "web");
   user.git({"commit", "-q", "-m", "Page"}, worktree / "web");
@@ -199,7 +198,7 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   user.write(module / ".gitattributes", "* filter=x\n");
   user.write(module / "page", "1");
   user.git({"add", "--all"}, module);
-  user.git({"config", "filter.x.clean", "touch " + trap.string()}, module);
+  user.git({"config", "filter.x.clean", "touch ~/sprung"}, module);
   user.write(module / "page", "22");
   user.write(worktree / "code", "new\n");
   fs::permissions(worktree / "vendor", fs::perms::owner_write | fs::perms::owner_exec);  // which hides the module
@@ -217,9 +216,9 @@ TEST_F(RunChanges, LeaveNoProgramsThatGitStartsLater) {
     auto module = worktree / name;
     user.git({"init", "-q", module});
     user.git({"commit", "-q", "--allow-empty", "-m", "Lib"}, module);
-    user.git({"config", "core.fsmonitor", "touch " + trap.string() + "; false"}, module);
+    user.git({"config", "core.fsmonitor", "touch ~/sprung; false"}, module);
     user.git({"config", "remote.a \"b\".url", "c:\\d"}, module);
-    user.write(module / ".git/hooks/post-checkout", "#!/bin/sh\ntouch " + trap.string());
+    user.write(module / ".git/hooks/post-checkout", "#!/bin/sh\ntouch ~/sprung");
     fs::permissions(module / ".git/hooks/post-checkout", fs::perms::owner_all);
     return fmt::format("[submodule \"{0}\"]\n\tpath = {0}\n\turl = ./{0}\n", name);
   };
@@ -240,7 +239,7 @@ TEST_F(RunChanges, LeaveNoProgramsThatGitStartsLater) {
 
   for (const auto* name : {"project", "tests/remote.git"}) {
     user.git({"init", "-q", "--bare", worktree / name});
-    user.git({"config", "--file", worktree / name / "config", "core.fsmonitor", "touch " + trap.string()});
+    user.git({"config", "--file", worktree / name / "config", "core.fsmonitor", "touch ~/sprung"});
   }
   disarmRepositories(user.patience, worktree, worktree / "project/src");
   EXPECT_FALSE(fs::exists(worktree / "project/HEAD"));
@@ -252,7 +251,7 @@ TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
   auto run = start(user.order("run-1"));
   auto trap = user.home() / "sprung", own = worktree / "own";
   fs::copy(user.repository / ".git", own, fs::copy_options::recursive);
-  user.git({"config", "--file", own / "config", "filter.x.clean", "touch " + trap.string() + "; cat"});
+  user.git({"config", "--file", own / "config", "filter.x.clean", "touch ~/sprung; cat"});
   user.write(own / "HEAD", "ref: refs/heads/work-run-1");
   user.write(own / "gitdir", "../.git");
   user.write(worktree / ".gitattributes", "* filter=x\n");
@@ -429,6 +428,16 @@ TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
     EXPECT_EQ(user.read("asked"), "--base main\n") << base;
     EXPECT_EQ(told.find(R"("warning":"2 unpublished commits of idea went along")") != told.npos, base == "idea");
   }
+
+  // In a fork, the project itself may have them.
+  auto order = user.order("run-5");
+  order.baseBranch = "idea";
+  order.startCommit = user.git({"rev-parse", "idea"});
+  user.git({"init", "-q", "--bare", user.home() / "upstream"});
+  user.git({"remote", "add", "upstream", user.home() / "upstream"});
+  user.git({"push", "-q", "upstream", "idea"});
+  start(order)->update([](RunRecord& run) { run.state = "done"; });
+  EXPECT_EQ(promote(order.id).find("warning"), std::string::npos);
 }
 
 // Some projects have git look for its hooks in a folder that it ignores.
@@ -609,8 +618,7 @@ TEST_F(RunChanges, LeaveWithoutALookAtARepositoryInThePlaceOfASubmodule) {
   fakes::need(collect(*turn));
   user.write(module / ".git/config",
              "[core]\nrepositoryformatversion = 1\n[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\n"
-             "promisor = true\nuploadpack = \"touch " +
-                 trap.string() + "; false\"\n");
+             "promisor = true\nuploadpack = \"touch ~/sprung; false\"\n");
   fs::remove_all(module / ".git/objects");
   fs::create_directory(module / ".git/objects");
   turn->update([](RunRecord& run) { run.state = "done"; });

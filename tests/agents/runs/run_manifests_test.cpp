@@ -53,14 +53,15 @@ class RunManifests : public testing::Test {
 TEST_F(RunManifests, BringRunsBack) {
   auto first = start(user.order("run-1"));
   start(user.order("run-2"));
-  start(user.order("run-3"));
+  auto third = start(user.order("run-3"));
   finish(*first);
   fs::remove(worktrees / "run-2.json");
   user.write(worktrees / "run-2/code", "uncommitted");
-  fs::remove_all(worktrees / "run-3");
-  EXPECT_EQ(restored(), "run-1 done run-1\n4");
+  fs::remove_all(worktrees / "run-3");  // but its branch is there
+  EXPECT_EQ(restored(), "run-1 done run-1\nrun-3 stopped run-3\n4");
   EXPECT_EQ(user.read(worktrees / "run-2/code"), "uncommitted");
-  EXPECT_FALSE(fs::exists(worktrees / "run-3.json"));
+  third->update([](RunRecord& run) { run.state = "done"; });
+  EXPECT_EQ(discard("run-3"), R"(200 {"discarded":true})");
 
   // What one says decides about no folder but the one beside it.
   auto forged = first->record();
@@ -73,20 +74,46 @@ TEST_F(RunManifests, BringRunsBack) {
 }
 
 TEST_F(RunManifests, AreKeptOfAllWhoHaveWorkedInAWorktree) {
-  auto first = start(user.order("run-1"));
-  finish(*first);
-  auto next = first->record();
-  next.id = "run-2";
-  next.startedAt = Time::now();
-  auto second = std::make_shared<AgentRun>(next);
-  runs.put(second);
-  finish(*second);
+  auto startTwo = [&](const std::string& id, const std::string& nextID) {
+    auto first = start(user.order(id));
+    finish(*first);
+    auto next = first->record();
+    next.id = nextID;
+    next.startedAt = Time::now();
+    auto second = std::make_shared<AgentRun>(next);
+    runs.put(second);
+    finish(*second);
+  };
+  startTwo("run-1", "run-2");
   EXPECT_EQ(restored(), "run-1 done run-1\nrun-2 done run-1\n3");
   EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");
   EXPECT_EQ(restored(), "run-2 done run-1\n4");
   EXPECT_EQ(discard("run-2"), R"(200 {"discarded":true})");
   EXPECT_EQ(restored(), "5");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+
+  // The last one takes the worktree along, but not the branch, which is also the other's.
+  startTwo("run-5", "run-6");
+  EXPECT_EQ(discard("run-6"), R"(200 {"discarded":true})");
+  EXPECT_EQ(restored(), "run-5 done run-5\n6");
+  EXPECT_EQ(discard("run-5"), R"(200 {"discarded":true})");
+  EXPECT_EQ(restored(), "7");
+}
+
+TEST_F(RunManifests, OfEarlierVersionsAreTakenOver) {
+  user.write("app/.git/info/exclude", "run.json\n");  // as those versions did
+  for (std::string id : {"run-1", "run-2"}) {
+    auto order = user.order(id);
+    order.testCmd = "echo run by nobody";
+    finish(*start(order));
+    fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
+  }
+  user.write(worktrees / "run-2/run.json", "{");
+  EXPECT_EQ(restored(), "run-1 done run-1\n3");
+  EXPECT_EQ(user.read(worktrees / "run-1.json").find("echo"), std::string::npos);
+  EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
+  EXPECT_EQ(user.read(worktrees / "run-2/run.json"), "{") << "somebody else may be able to read it";
+  EXPECT_EQ(restored(), "run-1 done run-1\n4");
 }
 
 // Where git sees them, or the user's own files of that name, they would get in the way.
@@ -100,7 +127,7 @@ TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
 
-  // What lies in the worktree is no record, whoever has written it.
+  // The project's own file is no record, whoever has written it.
   fs::rename(worktrees / "run-1.json", worktrees / "run-1/run.json");
   EXPECT_EQ(restored(), "3");
 

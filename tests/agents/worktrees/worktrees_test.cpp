@@ -9,7 +9,7 @@
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 
-using testing::HasSubstr;
+using testing::EndsWith, testing::HasSubstr;
 
 namespace pelora::agents {
 namespace {
@@ -205,17 +205,21 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
 // Systems refuse to install into their own Python.
 TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
   user.program("path/python3", R"(mkdir -p "$3/bin"; touch "$3/pyvenv.cfg"
-    printf '#!/bin/sh\necho "$0 $*"' > "$3/bin/pip"; chmod +x "$3/bin/pip")");
+    printf '#!/bin/sh\nmkdir -p src/app.egg-info; touch src/app.egg-info/a; echo "$0 $*"' > "$3/bin/pip"
+    chmod +x "$3/bin/pip")");
   auto worktree = setUp(user.order("run-1"));
-  user.write(worktree / "requirements.txt", "");
-  user.git({"add", "requirements.txt"}, worktree);
-  user.git({"commit", "-q", "-m", "Requirements"}, worktree);
-  for (const auto* pip : {".venv/bin/pip", "/.venv/bin/pip"}) {  // made, and found the next time
+  auto install = [&](const fs::path& file, const std::string& content) {
+    user.write(worktree / file, content);
     auto [line, folder] = installCommandFor(user.patience, user.repository, worktree);
-    auto installed = runShellCommand(user.patience, folder, line);
-    EXPECT_THAT(installed.output, testing::EndsWith(fmt::format("{} install -r requirements.txt\n", pip)));
-  }
-  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+    return runShellCommand(user.patience, folder, line).output;
+  };
+  EXPECT_EQ(install("pyproject.toml", "[tool.ruff]"), "");
+  EXPECT_EQ(install("pyproject.toml", "dependencies = ['a']"), ".venv/bin/pip install -e .[dev,test]\n");
+  EXPECT_THAT(install("requirements.txt", ""), EndsWith("/.venv/bin/pip install -r requirements.txt\n"));
+  EXPECT_THAT(install("pyproject.toml", "[build-system]"), EndsWith("install -r requirements.txt -e .[dev,test]\n"));
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? pyproject.toml\n?? requirements.txt");
+  fs::remove(worktree / ".venv/bin/pip");  // other tools make environments without one
+  EXPECT_EQ(install("uv.lock", ""), ".venv/bin/pip install -r requirements.txt\n");
 }
 
 TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {

@@ -93,12 +93,20 @@ TEST(Tray, ItsMenuReachesTheProgram) {
   static fakes::Desktop desktop;  // the bus knows it to the end
   MenuEntry show, sync;
   show.id = "tray_show", show.label = "Show Pelora";
-  sync.id = "tray_sync", sync.label = "Sync now";
+  sync.id = "tray_sync", sync.label = "Sync now", sync.accelerator = "CmdOrCtrl+Shift+S";
   auto added = onMain([&] { return program().platform.menus.addTray({"main", "Pelora", "PNG", {show, sync}}); });
   ASSERT_TRUE(added) << added.error().text();
   auto icon = desktop.trayIcons.pop(limit);
   ASSERT_TRUE(icon);
   while (!desktop.choose(*icon, "Sync now") && !limit.ended()) {
+  }
+  EXPECT_EQ(program().actions.pop(limit), "tray_sync");
+
+  Hands hands;
+  hands.move(0, 0);
+  openWindow("tray", "/nowhere");
+  for (bool down : {true, false}) {
+    for (auto key : {XK_Control_L, XK_Shift_L, XK_s}) hands.press(key, down);
   }
   EXPECT_EQ(program().actions.pop(limit), "tray_sync");
 

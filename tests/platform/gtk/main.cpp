@@ -19,6 +19,10 @@ constexpr char startPage[] = R"(<iframe src="/frame"></iframe><script>
                     answer.status, answer.headers.get('x-kind'), await answer.text()].join());
   };
 </script>)";
+
+// As after a click long ago.
+constexpr char linkPage[] = R"(<script>open('https://example.com/fetched')</script>)";
+
 constexpr char hurriedPage[] = R"(<script>
   fetch('/slow');
   webkit.messageHandlers.pelora.postMessage('asked');
@@ -54,6 +58,7 @@ constexpr char slowKeyPage[] = R"(<script>
 SchemeResponse answer(const SchemeRequest& request) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
   if (request.path == "/") return {200, html, startPage};
+  if (request.path == "/link") return {200, html, linkPage};
   if (request.path == "/hurried") return {200, html, hurriedPage};
   if (request.path == "/drop") return {200, html, dropPage};
   if (request.path == "/keys") return {200, html, keyPage};
@@ -75,6 +80,7 @@ void prepare(Platform& platform) {
   platform.pages.setStartScript("window.started = (window.started || '') + 'yes';",
                                 {"pelora-app://localhost/*", "pelora-app://localhost:1/*"});
   platform.pages.onCall(&take);
+  platform.pages.onNewWindowLink([](std::string url) { program().links.offer(std::move(url)); });
   platform.desktop.onOpenURLs([](std::vector<std::string> urls) { program().openedURLs.offer(std::move(urls)); });
   platform.menus.onAction([](std::string id) { program().actions.offer(std::move(id)); });
 }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include "base/process.h"
+#include "base/text.h"
 #include "platform/gtk/program.h"
 
 namespace pelora::platform {
@@ -9,6 +11,25 @@ namespace {
 TEST(Pages, AreSecureAndReachTheProgram) {
   openWindow("main", "/");
   EXPECT_EQ(heard("page"), "page true,yes,,stored,granted,echo,refused,404,GET,/a%20b");
+}
+
+TEST(Pages, OpenLinksLongAfterTheClick) {
+  openWindow("link", "/link");
+  EXPECT_EQ(program().links.pop(limit), "https://example.com/fetched");
+}
+
+// It reaches all processes of a program.
+TEST(Pages, OutliveACtrlCInTheTerminal) {
+  openWindow("terminal", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  auto run = [](const char* script) {
+    EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("terminal", script); }));
+  };
+  run("window.written = 'all'");
+  auto children = files::read(fmt::format("/proc/{0}/task/{0}/children", ::getpid())).value();
+  for (auto child : text::split(text::trim(children), " ")) ::kill(*text::toNumber<pid_t>(child), SIGINT);
+  run("call('saved ' + window.written)");
+  EXPECT_EQ(heard("saved"), "saved all");
 }
 
 TEST(Pages, MayLeaveWhileTheyAreAnswered) {

@@ -15,7 +15,7 @@ struct Program {
   Platform& platform;
   Queue<PageCall> calls{100};  // answered with their own text; "fail" with an error
   Queue<std::vector<std::string>> launches{10}, openedURLs{10};
-  Queue<std::string> actions{10};
+  Queue<std::string> actions{10}, links{10};
   Context slowPage;  // "/slow" is answered when this ends
 };
 Program& program();

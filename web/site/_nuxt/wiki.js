@@ -10,8 +10,9 @@ import { updateSheet } from './sheet.js';
 import { updateSignIn } from './sign_in.js';
 import { plainly } from './words.js';
 
-const { listen } = window.pelora;
+const { invoke, listen } = window.pelora;
 const $ = (id) => document.getElementById(id);
+invoke('has_quick_capture_shortcut').then((isThere) => ($('capture').hidden = !isThere));
 
 let state = { trouble: '' };
 let isEmpty = true; // nothing of the wiki has been seen yet

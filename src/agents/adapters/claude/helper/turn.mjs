@@ -69,6 +69,7 @@ export class Turn {
   #begin;
   #begun = new Promise((resolve) => (this.#begin = resolve));
   #outcome;
+  #reason; // in claude's words, why it couldn't go on
   #forgotten = false; // the conversation that should go on
 
   // `request` is that of "start" or "resume".
@@ -82,7 +83,7 @@ export class Turn {
     this.#claude = new Claude(optionsFor(request, id), request.cwd, onMessage, request.variables);
     this.ended = this.#claude.ended.then(() => {
       if (this.#outcome) this.#emit({ type: 'status', status: this.#outcome });
-      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider' });
+      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider', text: this.#reason });
     });
   }
 
@@ -161,6 +162,7 @@ export class Turn {
     if (result.is_error) {
       this.#forgotten = `${result.errors}`.startsWith('No conversation found');
       this.#translation.failure ||= limits[result.subtype];
+      this.#reason = result.result;
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
     if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
