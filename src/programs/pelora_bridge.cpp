@@ -109,6 +109,7 @@ struct Daemon {
   Core core{bridge,
             {.atSignIn = {[this](bool newAccount) { renew(newAccount); }},
              .afterSignIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },
+                             [this](const Context& context, bool) { providers.refreshCatalogues(context); },
                              [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
              .devEnvironment = [this](const DevEnvironment&) { renewAgents(); }}};
 

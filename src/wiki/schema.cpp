@@ -111,16 +111,16 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
   return {};
 }
 
-// Earlier tables lack the service that the documents are of. The next synchronisation fills new ones.
+// Earlier tables lack the service that their rows are of. The next synchronisation fills new ones.
 Result<> dropEarlierCopies(Database::Transaction& transaction) {
-  std::optional<std::int64_t> found;
-  TRY(transaction.read({R"(SELECT 1 FROM sqlite_schema AS copy
+  std::vector<std::string> earlier;
+  TRY(transaction.read({R"(SELECT name FROM sqlite_schema AS copy
                            WHERE name IN ('documents', 'system_prompt_cache', 'permission_ruleset_cache',
                                           'synced_tools_cache')
                              AND NOT EXISTS (SELECT 1 FROM pragma_table_info(copy.name) WHERE name = 'service'))"},
-                       into(found, numberOf(0))));
-  if (!found) return {};
-  for (auto table : copiedTables) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));
+                       into(earlier, textOf(0))));
+  if (text::isOneOf("documents", earlier)) earlier.assign(std::begin(copiedTables), std::end(copiedTables));
+  for (const auto& table : earlier) TRY(transaction.run({"DROP TABLE IF EXISTS " + table}));
   return {};
 }
 

@@ -202,7 +202,8 @@ TEST(BridgeProgram, OffersLessWhenHosted) {
   Home home;
   StartedBridge bridge(home, {"--mode", "daemon", "--runtime", "hosted"});
   ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
-  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"runtime\":\"hosted\""));
+  auto info = bridge.call("GET", "/info", {}, {{"Host", "agents.example.com"}});  // as it is called there
+  EXPECT_THAT(info->body, testing::HasSubstr("\"runtime\":\"hosted\""));
   for (auto path : {"/auth", "/config/dev-environment", "/remote-host/identity", "/mcp/messages", "/sync"}) {
     EXPECT_EQ(bridge.call("POST", path)->status, 404) << path;
   }

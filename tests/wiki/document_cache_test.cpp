@@ -156,17 +156,23 @@ TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
   EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
 }
 
-// They belonged to nobody.
+// They belonged to nobody. The documents are some time's work, and may already be the account's.
 TEST(Schema, ReplacesCopiesOfTheFirstVersionWhicheverThereAre) {
+  fakes::Folder folder;
+  auto database = Database::open(folder.path() / "cache.db").value();
+  ASSERT_TRUE(database->prepare({schema()}));
+  ASSERT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
   for (std::string table : {"system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache"}) {
-    fakes::Folder folder;
-    auto database = Database::open(folder.path() / "cache.db").value();
-    auto earlier = fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, version INTEGER, body TEXT)", table);
-    ASSERT_TRUE(database->prepare({{.statements = {earlier}}}));
+    ASSERT_TRUE(database->run({"DROP TABLE " + table}));
+    ASSERT_TRUE(
+        database->run({fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, version INTEGER, body TEXT)", table)}));
     ASSERT_TRUE(database->prepare({schema()}));
     auto add = fmt::format("INSERT INTO {} (service, tenant_id, user_id, body) VALUES ('s', 1, 2, 'new')", table);
     EXPECT_TRUE(database->run({add}));
   }
+  std::int64_t documents = 0;
+  ASSERT_TRUE(database->read(Context(), {"SELECT count(*) FROM documents"}, into(documents, numberOf(0))));
+  EXPECT_EQ(documents, 1);
 }
 
 }  // namespace

@@ -162,6 +162,10 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules_.get(accountFor(asker)), asker.posture, signals);
+  bool isChat = asker.genKey.empty() || asker.worktreeDir.empty();  // which has no worktree
+  for (auto name : {"the isolated worktree", "the worktree"}) {
+    if (isChat) ruling.reason = text::replaceAll(std::move(ruling.reason), name, "the agent's own folder");
+  }
   bool isAskedEachTime = ruling.verdict == "allow" && text::isOneOf(tool, asker.neverUnasked);
   if (isAskedEachTime) ruling = {.verdict = "ask", .reason = "This needs your word each time."};
   auto signature = isAskedEachTime ? "" : sessionSignature(signals, ruling.isFloor);

@@ -8,10 +8,12 @@ namespace {
 
 using re2::RE2;
 
-// Texts with blanks in them, and what is replaced in a file (but not by "os.replace"), are only written.
+// Texts with blanks in them, unless they begin like a place, and what is replaced in a file (but not by "os.replace")
+// are only written.
 std::string withoutWrittenText(std::string_view given) {
-  static const RE2 texts(R"re((?s)""".*?"""|'''.*?'''|("[^"\s]*"|'[^'\s]*'|`[^`\s]*`)|"(?:[^"\\\n]|\\.)*"|)re"
-                         R"re('(?:[^'\\\n]|\\.)*'|`[^`]*`)re");
+  static const RE2 texts(R"re((?s)""".*?"""|'''.*?'''|)re"
+                         R"re(("(?:[^"\s]*|(?:/|~|\.\.)[^"\n]*)"|'(?:[^'\s]*|(?:/|~|\.\.)[^'\n]*)'|`[^`\s]*`)|)re"
+                         R"re("(?:[^"\\\n]|\\.)*"|'(?:[^'\\\n]|\\.)*'|`[^`]*`)re");
   static const RE2 replaced(R"re((?:[^s]|[^o]s)(?:\.replace(?:All)?\((?:"[^"]*"|'[^']*'|[^()"'])*\))+)re");
   std::string code(given);
   RE2::GlobalReplace(&code, texts, "\\1");
@@ -53,7 +55,8 @@ InlineCode readInlineCode(std::string_view program, Words words, std::string_vie
       R"re((?i)(?:write|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)\w*\(|)re"
       R"re(\b(?:rm|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|)re"
       R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
-  static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)"), name(R"re(["'`]([^"'`\s]{2,})["'`])re");
+  static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
+  static const RE2 name(R"re(["'`]([^"'`\s]{2,}|(?:/|~|\.\.)[^"'`\n]+)["'`])re");
   if (program.ends_with("awk")) return readAwk(textOf(words));
   auto given = codeFor(words, line);
   if (!given) return {};

@@ -162,7 +162,8 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
           .runnerID = runtime::runnerIDOf(bridge),
           .location = "desktop",
           .capabilities = agent.capabilities,
-          .health = {.state = "unavailable", .checkedAt = Time::now()}};
+          .health = {.state = "unavailable", .checkedAt = Time::now()},
+          .fullNames = agent.fullNames};
 }
 
 Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context, const std::string& agent,

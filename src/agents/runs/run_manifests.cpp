@@ -27,6 +27,7 @@ struct Manifest {
     json("checkout", run.checkout, json::OmitEmpty);
     json("localLoopPaused", run.localLoopPaused, json::OmitEmpty);
     json("isLeft", run.isLeft, json::OmitEmpty);
+    json("answer", run.answer, json::OmitEmpty);
   }
 };
 
@@ -60,6 +61,7 @@ Result<> takeOverManifest(const fs::path& worktree) {
   auto earlier = isThere(manifestAt(worktree)) ? fs::path() : earlierManifestIn(worktree);
   if (earlier.empty()) return {};
   auto run = TRY(json::decode<RunRecord>(TRY(files::read(earlier, largestManifest))));
+  if (run.id.empty()) return {};  // a file of the project's that git ignores
   run.buildCmd.clear();
   run.testCmd.clear();
   TRY(files::replace(manifestAt(worktree), json::encode(Manifest{run}, "  "), 0644, files::Links::replace));

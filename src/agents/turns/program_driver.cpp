@@ -16,10 +16,12 @@ constexpr ErrorKind forgottenSession{"forgotten session"};
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
   bool canResume = run.cli == "claude" || run.cli == "codex";
-  if (!canResume || run.location.empty() || run.conversationID == 0) return {};
+  bool isRemote = run.remoteSessionID != 0, isThreads = !run.location.empty() && run.conversationID != 0;
+  if (!canResume || (!isRemote && !isThreads)) return {};
   if (!task.credentials->subscription.variables.empty()) return {};
+  auto conversation = isRemote ? fmt::format("remote-{}", run.remoteSessionID) : std::to_string(run.conversationID);
   return AgentSessions::Key(run.account,
-                            fmt::format("code-thread:{}:{}:{}", run.conversationID, run.cli, task.folder.string()));
+                            fmt::format("code-thread:{}:{}:{}", conversation, run.cli, task.folder.string()));
 }
 
 }  // namespace
@@ -43,7 +45,7 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
                .access = task.isReadOnly() ? CLIAccess::read
                          : needsNoSandbox  ? CLIAccess::everything
                                            : CLIAccess::edit,
-               .prompt = task.prompt,
+               .prompt = resumed ? task.prompt : task.inputs->earlier + task.prompt,
                .model = run.cliModel,
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
@@ -61,6 +63,7 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto done = attempt(context, task, call, key);
   if (done || !done.error().is(forgottenSession)) return done;
   recordExpiredSession(*task.generation, task.thread);
+  call.turn.prompt = task.inputs->earlier + task.prompt;
   call.turn.resume = false;
   call.turn.session = run.cli == "claude" ? newUUID() : "";
   call.turn.skills.clear();

@@ -181,19 +181,30 @@ std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& fol
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
-// What pip can install there: listed packages, and the project itself with those that it names.
-std::string pythonPackagesIn(const fs::path& folder) {
+// Installs the packages that are listed, and the project itself if it is one.
+std::string pythonCommandIn(const fs::path& folder) {
   constexpr std::array locks = {"uv.lock", "poetry.lock", "pdm.lock"};  // of tools that keep environments of their own
   // The extras are for its tests; pip doesn't mind if there are none. Not every project hides the notes that this
   // leaves beside its code.
   constexpr auto itself =
       R"( -e '.[dev,test]' && find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
+  constexpr auto dependencies =
+      R"(python3 -c 'import tomllib; )"
+      R"(print(*tomllib.load(open("pyproject.toml", "rb"))["project"]["dependencies"], sep="\n")' | )";
   auto has = [&](const char* name) { return fileExists(folder / name); };
-  auto project = files::read(folder / "pyproject.toml").value_or("");
-  std::string packages = has("requirements.txt") ? " -r requirements.txt" : "";
-  auto sign = packages.empty() ? "dependencies" : "[build-system]";  // with a list, it needn't be a package itself
-  bool isPips = project.find(sign) != project.npos && std::ranges::none_of(locks, has);
-  return isPips ? packages + itself : packages;
+  auto project = std::ranges::any_of(locks, has) ? "" : files::read(folder / "pyproject.toml").value_or("");
+  std::string list, packages = has("requirements.txt") ? " -r requirements.txt" : "";
+  if (project.find("[build-system]") != project.npos) {
+    packages += itself;
+  } else if (packages.empty() && project.find("dependencies") != project.npos) {
+    list = dependencies;
+    packages = " -r /dev/stdin";
+  }
+  if (packages.empty()) return "";
+  auto python = pythonEnvironmentOf(folder);
+  if (!python.empty() && fileExists(python / "bin/pip")) return list + "pip install" + packages;
+  // Debian allows no installation into the system's Python. Environments of versions before 3.13 have no .gitignore.
+  return "python3 -m venv .venv && echo '*' > .venv/.gitignore && " + list + ".venv/bin/pip install" + packages;
 }
 
 std::string commandIn(const fs::path& folder) {
@@ -201,12 +212,7 @@ std::string commandIn(const fs::path& folder) {
   if (has("package.json")) return fmt::format("{} install", detectNodePM(folder));
   if (has("go.mod")) return dirExists(folder / "vendor") ? "go mod vendor" : "go mod download";
   if (has("Cargo.toml")) return "cargo fetch";
-  auto packages = pythonPackagesIn(folder);
-  if (packages.empty()) return "";
-  auto python = pythonEnvironmentOf(folder);
-  if (!python.empty() && fileExists(python / "bin/pip")) return "pip install" + packages;
-  // Debian allows no installation into the system's Python. Environments of versions before 3.13 have no .gitignore.
-  return "python3 -m venv .venv && echo '*' > .venv/.gitignore && .venv/bin/pip install" + packages;
+  return pythonCommandIn(folder);
 }
 
 }  // namespace

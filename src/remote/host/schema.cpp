@@ -19,7 +19,7 @@ constexpr std::string_view outbox =
 Result<> renewOutbox(Database::Transaction& transaction) {
   std::optional<std::int64_t> found;
   TRY(transaction.read({R"(SELECT 1 FROM sqlite_schema WHERE name = 'remote_assistant_terminal_outbox'
-                             AND replace(sql, ' ', '') LIKE '%UNIQUE(session_id)%')"},
+                             AND sql NOT LIKE '%UNIQUE (service, session_id)%')"},
                        into(found, numberOf(0))));
   if (!found) return {};
   constexpr auto table = "remote_assistant_terminal_outbox";

@@ -122,6 +122,9 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   run.neverUnasked = {"Bash"};
   EXPECT_EQ(settled("npm test", run), "ask once");
   EXPECT_EQ(settled("terraform apply", run), "allow session") << "the rules ask about it anyway";
+  const Asker chat{.sessionKey = "43", .worktreeDir = "/home/me/chat"};
+  EXPECT_EQ(broker.verdictOn(chat, "Write", {{"file_path", {R"("/home/me/notes")"}}}).reason,
+            "Writing outside the agent's own folder needs your confirmation.");
 }
 
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.

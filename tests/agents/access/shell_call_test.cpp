@@ -361,6 +361,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "lsof -ti:3000 | while read p; do kill $p; done",
       "fd a ~/app -x sed -i s/a/b/",
       "python3 -c \"import os; os.remove('/home/me/a')\"",
+      "python3 -c \"import os; os.remove('/home/Jo Ba/a b')\"",
       "python3 -u <<'END'\nimport os\nos.remove('/home/me/a')\nEND",
       "python3 - a.ts <<'END'\nimport shutil\nshutil.rmtree('/home/me/a')\nEND",
       "cat > a.py <<'END'\nimport os\nos.remove('/home/me/a')\nEND\npython3 - < a.py",

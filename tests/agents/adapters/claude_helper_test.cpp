@@ -117,6 +117,12 @@ TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
   EXPECT_EQ(answers, R"(a allow, again allow, b deny, c allow{"Sure?":"Red","Which?":"Red"}, d error, )");
 }
 
+TEST_F(ClaudeHelperTest, TellsInClaudesWordsWhyATurnFailed) {
+  begin(begun + say(R"({"type": "assistant", "error": "rate_limit", "message": {}})") +
+        say(R"({"type": "result", "is_error": true, "result": "You've hit your limit"})"));
+  EXPECT_THAT(rest(), ElementsAre("error You've hit your limitrate_limit"));
+}
+
 // It looks for files that are named, and for commands, in the last text of a message.
 TEST_F(ClaudeHelperTest, ClaudeTakesAMessageForWordsOnly) {
   const std::tuple<const char*, const char*> cases[] = {
@@ -207,7 +213,7 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
   // Nor does it get instructions of what it judges.
   EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(**/.env)")-"),
+              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(//**/.env)")-"),
                     Not(HasSubstr("--add-dir"))));
 }
 

@@ -215,11 +215,14 @@ TEST_F(ChatTest, ABrokenAnswerIsKeptButNeverToldAsWhole) {
 }
 
 TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
-  install("codex", "exit 3");
+  install("codex", R"(
+    echo '{"type":"turn.failed","error":{"message":"No such model"}}'
+    echo Warning >&2
+    exit 3)");
   auto reply = say({"Hi"}, R"("Cli":"codex","Images":[{"Name":"a.png","ContentType":"image/png","Data":"aGk="}])");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("event: error\ndata: {\"error\":\"The assistant did not return a response."),
                                 HasSubstr(R"("code":"input","hint":"Check that each image)"), EndsWith(done)));
-  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"exit status 3")"), EndsWith(done)));
+  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"No such model\nWarning\nexit status 3")"), EndsWith(done)));
 
   install("claude", "echo 'Not logged in. Please run /login'; exit 1");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(R"("code":"cli_auth")"), EndsWith(done)));

@@ -102,18 +102,20 @@ TEST_F(RunManifests, AreKeptOfAllWhoHaveWorkedInAWorktree) {
 
 TEST_F(RunManifests, OfEarlierVersionsAreTakenOver) {
   user.write("app/.git/info/exclude", "run.json\n");  // as those versions did
-  for (std::string id : {"run-1", "run-2"}) {
+  for (std::string id : {"run-1", "run-2", "run-3"}) {
     auto order = user.order(id);
     order.testCmd = "echo run by nobody";
     finish(*start(order));
     fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
   }
   user.write(worktrees / "run-2/run.json", "{");
-  EXPECT_EQ(restored(), "run-1 done run-1\n3");
+  user.write(worktrees / "run-3/run.json", "{\"loss\": 0.1}");  // the project's own
+  EXPECT_EQ(restored(), "run-1 done run-1\n4");
   EXPECT_EQ(user.read(worktrees / "run-1.json").find("echo"), std::string::npos);
   EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
   EXPECT_EQ(user.read(worktrees / "run-2/run.json"), "{") << "somebody else may be able to read it";
-  EXPECT_EQ(restored(), "run-1 done run-1\n4");
+  EXPECT_EQ(user.read(worktrees / "run-3/run.json"), "{\"loss\": 0.1}");
+  EXPECT_EQ(restored(), "run-1 done run-1\n5");
 }
 
 // Where git sees them, or the user's own files of that name, they would get in the way.

@@ -212,10 +212,9 @@ exec sleep 600)");
 TEST_F(SandboxDriverTest, TellsThatTheModelCannotBeReached) {
   auto gate = user.home() / "gate";
   ASSERT_EQ(::mkfifo(gate.c_str(), 0600), 0);
-  user.program("path/claude", fmt::format(R"(read open < '{}'
-echo '{{"type":"system","subtype":"api_retry","attempt":1,"max_retries":10}}'
-echo "<promise>COMPLETE</promise>")",
-                                          gate.string()));
+  user.program("path/claude", R"(read open < "$HOME/gate"
+echo '{"type":"system","subtype":"api_retry","attempt":1,"max_retries":10}'
+echo "<promise>COMPLETE</promise>")");
   fakes::call(runs.room(), "POST", "/code-agent/run",
               fmt::format(R"({{"Cli":"claude","Workspace":"{}","Task":"Add","Transport":"local-sandbox"}})",
                           user.repository.string()));

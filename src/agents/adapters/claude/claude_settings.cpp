@@ -12,7 +12,7 @@ std::string claudeSettings(Secrets secrets, const std::vector<std::string>& aske
   constexpr auto hooks = R"({"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
                          R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
   std::map<std::string, std::vector<std::string>> permissions;
-  if (secrets == Secrets::hidden) permissions["deny"] = {"Read(**/.env)", "Read(**/.env.*)"};
+  if (secrets == Secrets::hidden) permissions["deny"] = {"Read(//**/.env)", "Read(//**/.env.*)"};
   if (secrets == Secrets::asked) {
     auto& asked = permissions["ask"] = {"Read(**/.env)", "Read(**/.env.*)", "Bash(* .env*)", "Bash(*/.env*)"};
     asked.insert(asked.end(), askedTools.begin(), askedTools.end());

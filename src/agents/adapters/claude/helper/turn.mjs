@@ -74,6 +74,7 @@ export class Turn {
   #begin;
   #begun = new Promise((resolve) => (this.#begin = resolve));
   #outcome;
+  #reason; // in claude's words, why it couldn't go on
   #forgotten = false; // the conversation that should go on
 
   // `request` is that of "start" or "resume".
@@ -87,7 +88,7 @@ export class Turn {
     this.#claude = new Claude(optionsFor(request, id), request.cwd, onMessage, request.variables);
     this.ended = this.#claude.ended.then(() => {
       if (this.#outcome) this.#emit({ type: 'status', status: this.#outcome });
-      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider' });
+      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider', text: this.#reason });
     });
   }
 
@@ -166,6 +167,7 @@ export class Turn {
     if (result.is_error) {
       this.#forgotten = `${result.errors}`.startsWith('No conversation found');
       this.#translation.failure ||= limits[result.subtype];
+      this.#reason = result.result;
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
     if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
