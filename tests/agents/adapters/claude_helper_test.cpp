@@ -134,8 +134,9 @@ TEST_F(ClaudeHelperTest, ClaudeTakesAMessageForWordsOnly) {
     request.input = input;
     begin(begun + done);
     rest();
+    const auto heard = claude->heard();
     auto texts = json::Value::array();
-    for (const auto& part : claude->heard().at(1)["message"]["content"]) texts.push_back(part["text"]);
+    for (const auto& part : heard.at(1)["message"]["content"]) texts.push_back(part["text"]);
     EXPECT_EQ(texts.dump(), expected);
   }
 }

@@ -180,7 +180,7 @@ setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model "{}")",
   fakes::need(files::replace(machine.home() / "AGENTS.md", "Use tabs"));
   choose("openrouter", "z/glm", "sk-1");
   start();
-  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Be kind.\n\nInstructions from AGENTS.md:\nUse tabs")"));
   auto content = [&](const char* file) { return files::read(machine.home() / file).value_or(""); };
   EXPECT_THAT(content("arguments"), StartsWith("--pure serve --hostname 127.0.0.1 --port "));
   EXPECT_THAT(content("variables"), AllOf(HasSubstr("OPENROUTER_API_KEY=plg_"), Not(HasSubstr("sk-1"))));
