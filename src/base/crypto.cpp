@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::size_t nonceSize = 12, tagSize = 16;
 
-const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-
 struct FreeCipher {
   void operator()(EVP_CIPHER_CTX* cipher) const { ::EVP_CIPHER_CTX_free(cipher); }
 };

@@ -6,13 +6,6 @@
 
 namespace pelora {
 
-namespace {
-
-const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-
-}  // namespace
-
 std::string randomBytes(std::size_t count) {
   std::string bytes(count, '\0');
   ::randombytes_buf(bytes.data(), count);

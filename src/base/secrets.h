@@ -26,4 +26,10 @@ bool carriesBearer(std::string_view authorization, std::string_view token);
 // Overwrites a secret that is no longer needed.
 void wipe(std::string& secret);
 
+// As the libraries for all this take them.
+inline const unsigned char* bytesOf(std::string_view text) {
+  return reinterpret_cast<const unsigned char*>(text.data());
+}
+inline unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+
 }  // namespace pelora

@@ -17,12 +17,12 @@ namespace {
 using Bytes = std::array<unsigned char, 16>;
 
 // An IPv4 address stands in the first four bytes.
-struct Range {
+struct Network {
   Bytes start;
   int bits;
 };
 
-constexpr Range blocked4[] = {
+constexpr Network blocked4[] = {
     {{0, 0, 0, 0}, 32},  // any address of this machine
     {{10}, 8},           // private
     {{127}, 8},          // this machine
@@ -32,7 +32,7 @@ constexpr Range blocked4[] = {
     {{224}, 4},          // groups
 };
 
-constexpr Range blocked6[] = {
+constexpr Network blocked6[] = {
     {{}, 128},  // any address of this machine
     {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 128},
     {{0xFC}, 7},         // private
@@ -42,7 +42,7 @@ constexpr Range blocked6[] = {
 
 // Ranges whose addresses carry an IPv4 one, and at which byte.
 constexpr struct {
-  Range range;
+  Network range;
   std::size_t at;
 } carriers[] = {
     {{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF}, 96}, 12},  // mapped
@@ -50,7 +50,7 @@ constexpr struct {
     {{{0x20, 0x02}, 16}, 2},                                 // 6to4
 };
 
-bool isWithin(const Bytes& address, const Range& range) {
+bool isWithin(const Bytes& address, const Network& range) {
   for (int byte = 0; byte * 8 < range.bits; ++byte) {
     int mask = 0xFF00 >> std::min(8, range.bits - byte * 8) & 0xFF;
     if (((address[std::size_t(byte)] ^ range.start[std::size_t(byte)]) & mask) != 0) return false;
@@ -59,9 +59,9 @@ bool isWithin(const Bytes& address, const Range& range) {
 }
 
 template <std::size_t count>
-bool isWithinAny(const Bytes& address, const Range (&ranges)[count]) {
+bool isWithinAny(const Bytes& address, const Network (&ranges)[count]) {
   return std::any_of(std::begin(ranges), std::end(ranges),
-                     [&](const Range& range) { return isWithin(address, range); });
+                     [&](const Network& range) { return isWithin(address, range); });
 }
 
 bool isPublic4(const Bytes& address) { return !isWithinAny(address, blocked4); }

@@ -20,11 +20,11 @@ struct Edit {
   std::string_view inserted;
 };
 
-bool isBlank(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
+bool isGap(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
 
 // Punctuation that can change sides with a mark without becoming a part of other markup.
 bool isMovable(char32_t c) {
-  return isBlank(c) || c > 0x7F || std::string_view("\"',.:;?!").find(char(c)) != std::string_view::npos;
+  return isGap(c) || c > 0x7F || std::string_view("\"',.:;?!").find(char(c)) != std::string_view::npos;
 }
 
 // Goes through the paragraphs of a source and notes what is to be changed in it.
@@ -72,7 +72,7 @@ class Mender {
   void mendBlock() {
     const Stray* opener = nullptr;
     for (const auto& stray : strays_) {
-      bool standsAlone = isBlank(before(stray.begin)) && isBlank(after(stray.end));
+      bool standsAlone = isGap(before(stray.begin)) && isGap(after(stray.end));
       if (standsAlone && !isAtEdge(stray)) continue;  // "2 ** 8"
       if (opener) {
         mendPair(*opener, stray);

@@ -35,7 +35,7 @@ Marks marksOf(const EditorNode& node) {
   return marks;
 }
 
-class Converter {
+class DocumentConverter {
  public:
   std::string convert(const EditorNode& document) {
     write(document);
@@ -133,7 +133,7 @@ class Converter {
 
 std::string editorToMarkdown(std::string_view body) {
   auto document = readEditorDocument(body);
-  return document ? Converter().convert(*document) : std::string(body);
+  return document ? DocumentConverter().convert(*document) : std::string(body);
 }
 
 }  // namespace pelora::markup

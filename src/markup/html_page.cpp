@@ -9,17 +9,16 @@ namespace pelora::markup {
 
 namespace {
 
-constexpr Kinds cells = {Kind::cell, Kind::headerCell, Kind::caption};
-constexpr Kinds tableParts = cells | Kinds{Kind::table};  // no end tag reaches out of these
-constexpr Kinds lists = {Kind::list, Kind::numberedList};
+constexpr Kinds tableTexts = {Kind::cell, Kind::headerCell, Kind::caption};
+constexpr Kinds tableParts = tableTexts | Kinds{Kind::table};  // no end tag reaches out of these
 constexpr Kinds marks = {Kind::bold, Kind::italic, Kind::strike, Kind::code, Kind::link};
 constexpr Kinds drawings = {Kind::graphic, Kind::formula};
 constexpr Kinds inLine = marks | drawings | Kinds{Kind::phrase};
 constexpr Kinds childless = {Kind::image, Kind::lineBreak, Kind::rule, Kind::base, Kind::raw, Kind::empty};
 // A paragraph ends where one of these begins.
-constexpr Kinds blocks = {Kind::paragraph, Kind::heading, Kind::list,  Kind::numberedList, Kind::item,
-                          Kind::terms,     Kind::term,    Kind::quote, Kind::preformatted, Kind::rule,
-                          Kind::form,      Kind::main,    Kind::block, Kind::table,        Kind::navigation};
+constexpr Kinds paragraphEnds = {Kind::paragraph, Kind::heading, Kind::list,  Kind::numberedList, Kind::item,
+                                 Kind::terms,     Kind::term,    Kind::quote, Kind::preformatted, Kind::rule,
+                                 Kind::form,      Kind::main,    Kind::block, Kind::table,        Kind::navigation};
 
 Kind kindOf(std::string_view name) {
   using enum Kind;
@@ -112,7 +111,8 @@ class Builder {
 
   // Whether an element belongs to a drawing, where names mean something else. One that can't ends the drawing.
   bool isInDrawing(Kind kind) {
-    constexpr Kinds strangers = blocks | Kinds{Kind::bold, Kind::italic, Kind::code, Kind::image, Kind::lineBreak};
+    constexpr Kinds strangers =
+        paragraphEnds | Kinds{Kind::bold, Kind::italic, Kind::code, Kind::image, Kind::lineBreak};
     if (drawing_ == 0) return false;
     if (!strangers.has(kind) || find(std::string_view("foreignObject"), drawings) > 0) return true;
     closeDownTo(drawing_);
@@ -133,7 +133,7 @@ class Builder {
   bool makeRoom(Kind kind) {
     if (kind == Kind::caption || kind == Kind::rows) return closeWithin({Kind::table});
     if (kind == Kind::row) return closeWithin({Kind::table, Kind::rows});
-    if (cells.has(kind)) {
+    if (tableTexts.has(kind)) {
       if (!closeWithin({Kind::table, Kind::rows, Kind::row})) return false;
       if (top().kind != Kind::row) open(append(make(Kind::row, "tr")));
     }
@@ -141,7 +141,7 @@ class Builder {
     if (kind == Kind::term) close(Kinds{kind}, tableParts | Kinds{Kind::terms});
     if (kind == Kind::table || kind == Kind::button) close(Kinds{kind}, tableParts);
     if (kind == Kind::link) close(Kinds{kind}, ~inLine);
-    if (blocks.has(kind)) closeParagraph();
+    if (paragraphEnds.has(kind)) closeParagraph();
     if (kind == Kind::heading && top().kind == kind) closeDownTo(open_.size() - 1);
     return true;
   }
@@ -211,7 +211,7 @@ class Builder {
 
   void closeDownTo(std::size_t count) {
     while (open_.size() > count || open_.back().ended) {
-      if (cells.has(top().kind)) {
+      if (tableTexts.has(top().kind)) {
         format_ = outside_.back();
         outside_.pop_back();
       }
@@ -221,7 +221,7 @@ class Builder {
   }
 
   void open(HTMLNode* node) {
-    if (cells.has(node->kind)) outside_.push_back(format_);
+    if (tableTexts.has(node->kind)) outside_.push_back(format_);
     open_.push_back({node});
   }
 

@@ -40,6 +40,8 @@ class Kinds {
   std::uint64_t bits_ = 0;
 };
 
+inline constexpr Kinds lists = {Kind::list, Kind::numberedList};
+
 // An element or a text.
 struct HTMLNode {
   Kind kind;

@@ -14,7 +14,6 @@ namespace pelora::markup {
 
 namespace {
 
-constexpr Kinds lists = {Kind::list, Kind::numberedList};
 constexpr Kinds cells = {Kind::cell, Kind::headerCell};
 
 // Elements whose text stands apart from what is around them.
@@ -164,9 +163,9 @@ int numberAt(const HTMLNode* node, const char* name) {
   return text::toNumber<int>(text::trim(node->attribute(name))).value_or(1);
 }
 
-class Converter {
+class PageConverter {
  public:
-  Converter(const Overview& overview, std::size_t enough) : overview_(overview), enough_(enough) {}
+  PageConverter(const Overview& overview, std::size_t enough) : overview_(overview), enough_(enough) {}
 
   std::string convert(const HTMLNode* top) {
     top_ = top;
@@ -286,10 +285,10 @@ std::string htmlToMarkdown(std::string_view html, const std::string& pageAddress
       page.root(), [&](auto node) { return surveyor.enter(node); }, [&](auto node) { surveyor.leave(node); });
   auto overview = surveyor.take();
   if (overview.main) {
-    auto text = Converter(overview, enough).convert(overview.main);
+    auto text = PageConverter(overview, enough).convert(overview.main);
     if (!text::isBlank(text)) return text;
   }
-  return Converter(overview, enough).convert(page.root());
+  return PageConverter(overview, enough).convert(page.root());
 }
 
 }  // namespace pelora::markup

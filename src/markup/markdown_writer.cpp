@@ -7,7 +7,7 @@ namespace pelora::markup {
 namespace {
 
 // Every line repeats the marks of all quotes and items that it stands in.
-constexpr std::size_t deepest = 20;
+constexpr std::size_t mostContainers = 20;
 
 std::string withoutTrailingBlanks(std::string text) {
   text.erase(text.find_last_not_of(' ') + 1);
@@ -179,7 +179,7 @@ std::string MarkdownWriter::take() {
 }
 
 void MarkdownWriter::open(Container container) {
-  if (inCell_ || ignored_ > 0 || containers_.size() > deepest) {
+  if (inCell_ || ignored_ > 0 || containers_.size() > mostContainers) {
     ++ignored_;
   } else {
     containers_.push_back(std::move(container));

@@ -8,8 +8,8 @@ namespace pelora::runtime {
 
 namespace {
 
-constexpr int mostEvents = 500;
-constexpr std::size_t mostBytes = 1 << 20;
+constexpr int mostEventsSent = 500;
+constexpr std::size_t mostBytesSent = 1 << 20;
 
 }  // namespace
 
@@ -20,7 +20,7 @@ Result<std::uint64_t> SessionSync::send(const Context& context, const Account& a
   auto session = TRY(store_.session(context, account, sessionID));
   auto sent = session.syncedSequence;
   while (true) {
-    const auto events = TRY(store_.readEvents(context, account, sessionID, sent, mostEvents, mostBytes));
+    const auto events = TRY(store_.readEvents(context, account, sessionID, sent, mostEventsSent, mostBytesSent));
     const auto next = events.empty() ? sent : events.back().sequence;
     // The session itself may have changed without an event.
     auto portion = json::encode(json::object("session", session, "segments", session.segments, "events", events));

@@ -172,7 +172,7 @@ struct Reading {
 
 // For models: the Markdown as it stands, under a few lines about it. A model that changes a document must have read all
 // of one text: only the last part has the version as a line, and no part continues another text.
-Result<std::string> textOf(const ShownDocument& document, const Reading& arguments) {
+Result<std::string> shownTextOf(const ShownDocument& document, const Reading& arguments) {
   auto parts = partsOf(document.markdown);
   auto number = std::max<std::int64_t>(arguments.part, 1);
   if (number > std::ssize(parts)) return fail("document {} has no part {}, but {}", document.id, number, parts.size());
@@ -286,7 +286,7 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
                          .updated = std::move(stored.updatedAt),
                          .version = versionOf(markdown),
                          .markdown = std::move(markdown)};
-  return textResult({TRY(textOf(document, arguments))}, {json::encode(document)});
+  return textResult({TRY(shownTextOf(document, arguments))}, {json::encode(document)});
 }
 
 // The parser may take time with the square of a paragraph's length.

@@ -24,7 +24,7 @@ bool isStopWord(std::string_view word) {
   return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), stopWords);
 }
 
-std::vector<std::string> partsOf(std::string_view query) {
+std::vector<std::string> wordsAndPhrases(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");
   std::vector<std::string> parts;
   auto add = [&](std::string_view part) {
@@ -105,7 +105,7 @@ WantedWords wantedBy(std::string_view query) {
   query = text::trim(text);
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
-  auto parts = partsOf(query);
+  auto parts = wordsAndPhrases(query);
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
     if (comesAgain) continue;

@@ -14,7 +14,7 @@
 namespace pelora {
 namespace {
 
-std::string bytesOf(std::string_view hex) {
+std::string fromHex(std::string_view hex) {
   std::string bytes(hex.size() / 2, '\0');
   ::sodium_hex2bin(reinterpret_cast<unsigned char*>(bytes.data()), bytes.size(), hex.data(), hex.size(), nullptr,
                    nullptr, nullptr);
@@ -47,7 +47,7 @@ TEST(Crypto, HashesPiecesAndFilesAlike) {
 TEST(Crypto, OpensOnlyWhatWasSealedForTheSameOwner) {
   auto key = ascending(32);
   // Made elsewhere.
-  auto sealed = bytesOf("000102030405060708090a0b2963a272b380ef68e832e4e2de87555cdb2f29f84569eb27783eb481d5f19a56");
+  auto sealed = fromHex("000102030405060708090a0b2963a272b380ef68e832e4e2de87555cdb2f29f84569eb27783eb481d5f19a56");
   EXPECT_EQ(unseal(key, sealed, "tenant 3"), "native-session-1");
   EXPECT_FALSE(unseal(key, sealed, "tenant 4"));
   EXPECT_FALSE(unseal(std::string(32, 'k'), sealed, "tenant 3"));
@@ -63,8 +63,8 @@ TEST(Crypto, OpensOnlyWhatWasSealedForTheSameOwner) {
 
 TEST(Crypto, ChecksSignatures) {
   // Made elsewhere, with the seed 0 to 31.
-  auto publicKey = bytesOf("03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8");
-  auto signature = bytesOf(
+  auto publicKey = fromHex("03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8");
+  auto signature = fromHex(
       "422ef70e9d7a086bd170caca163fa9bcb15f1198a96be404adb773f52d943bd8"
       "7c7c96611b65e54874ac467f6e324796bcbe8942b6e0fb6f157658620401ee05");
   EXPECT_EQ(sign("text", ascending(32) + publicKey), signature);
@@ -143,7 +143,7 @@ Result<std::string> through(Gzip::Way way, std::string_view input, std::uint64_t
 }
 
 TEST(Gzip, UnpacksWholeStreamsOnly) {
-  auto packed = bytesOf("1f8b0800000000000003cb48cdc9c957c84090008088f9e511000000");  // by the program of that name
+  auto packed = fromHex("1f8b0800000000000003cb48cdc9c957c84090008088f9e511000000");  // by the program of that name
   EXPECT_EQ(through(Gzip::Way::unpack, packed), "hello hello hello");
   EXPECT_EQ(through(Gzip::Way::unpack, packed + packed), "hello hello hellohello hello hello");
   for (std::size_t size = 0; size < packed.size(); ++size) {

@@ -13,4 +13,10 @@ T need(Result<T> result) {
   return detail::takeValue(std::move(result));
 }
 
+// Why something failed, or nothing.
+template <class T>
+std::string reasonOf(const Result<T>& result) {
+  return result ? "" : result.error().text();
+}
+
 }  // namespace pelora::fakes

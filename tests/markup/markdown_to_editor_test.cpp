@@ -10,7 +10,7 @@
 namespace pelora::markup {
 namespace {
 
-struct Case {
+struct EditorCase {
   const char *from, *to;
 };
 
@@ -23,7 +23,7 @@ std::string blocksOf(std::string_view markdown) {
 }
 
 TEST(MarkdownToEditor, BuildsTheNodesOfTheEditor) {
-  const Case cases[] = {
+  const EditorCase cases[] = {
       {"", R"({"type":"paragraph"})"},
       {"# A&#32;&eacute; b", R"({"type":"heading","attrs":{"level":1},"content":[{"type":"text","text":"A é b"}]})"},
       {"a\nb  \nc<br>d",
@@ -62,7 +62,7 @@ TEST(MarkdownToEditor, BuildsTheNodesOfTheEditor) {
 }
 
 TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
-  const Case cases[] = {
+  const EditorCase cases[] = {
       {"**Note: **text", "**Note:** text"},
       {"a** bold **b", "a **bold** b"},
       {"** Title **", " **Title** "},
@@ -81,7 +81,7 @@ TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
 }
 
 TEST(MarkdownToEditor, LosesNoCellForWhichTheHeadHasNone) {
-  const Case cases[] = {
+  const EditorCase cases[] = {
       {"|a|b|\n|---|---|\n|1|2|3|\n|4|\n", "| a | b |  |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 |  |  |\n"},
       {"a | b\n--- | ---\n1 | `x \\| y` | z", "| a | b |  |\n| --- | --- | --- |\n| 1 | `x \\| y` | z |\n"},
       {"- |a|\n  |---|\n  |1|2|\n- |b|c|d|", "- | a |  |\n  | --- | --- |\n  | 1 | 2 |\n- \\|b|c|d|\n"},
@@ -121,7 +121,7 @@ TEST(MarkdownToEditor, DoesNotRepeatLongAddressesWithoutEnd) {
 }
 
 TEST(EditorText, KeepsEveryWordInItsBlock) {
-  const Case cases[] = {
+  const EditorCase cases[] = {
       {R"({"type":"doc","content":[{"content":[{"text":"a","type":"text"},{"text":"b","type":"text"}],"type":"heading"},)"
        R"({"type":"paragraph"},{"type":"paragraph","content":[{"type":"text","text":"c"},{"type":"hardBreak"},{"type":"text","text":"d"}]}]})",
        "ab\nc\nd"},

@@ -21,9 +21,8 @@ namespace pelora::runtime {
 namespace {
 
 using fakes::need;
+using fakes::reasonOf;
 using Events = std::vector<std::string>;
-
-std::string reasonOf(const auto& result) { return result ? "" : result.error().text(); }
 
 void saysOneAndWaits(http::Request& request, http::ResponseWriter& reply) {
   need(fakes::sayText(reply, "One"));

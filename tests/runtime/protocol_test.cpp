@@ -9,8 +9,7 @@ namespace pelora::runtime {
 namespace {
 
 using fakes::need;
-
-std::string reasonOf(const auto& result) { return result ? "" : result.error().text(); }
+using fakes::reasonOf;
 
 ExecutionRequest wholeRequest() {
   ExecutionRequest request;

@@ -15,7 +15,7 @@ namespace {
 
 using fakes::need;
 
-constexpr auto path = "/ai-runtime/desktop/session";
+constexpr auto sessionPath = "/ai-runtime/desktop/session";
 
 struct Portion {
   std::vector<EventEnvelope> events;
@@ -38,7 +38,7 @@ class SessionSyncTest : public testing::Test {
 
   // The service keeps what it gets, unless it is told to fail.
   void serve() {
-    cloud.replace(path, [this](http::Request& request, http::ResponseWriter& reply) {
+    cloud.replace(sessionPath, [this](http::Request& request, http::ResponseWriter& reply) {
       auto portion = need(http::readJSON<Portion>(request));
       std::lock_guard lock(mutex);
       if (failures > 0 && --failures > 0) return http::writeError(reply, 503, "busy");
@@ -102,10 +102,10 @@ TEST_F(SessionSyncTest, GoesOnWithinAnAnswerThatIsPackedByNow) {
 
 TEST_F(SessionSyncTest, GoesOnAfterAServiceThatHung) {
   append(3);
-  cloud.replace(path, fakes::hangs());
+  cloud.replace(sessionPath, fakes::hangs());
   auto sending = context.child();
   std::jthread impatient([&] {
-    (void)cloud.calls(path, 1);
+    (void)cloud.calls(sessionPath, 1);
     sending.cancel();
   });
   EXPECT_TRUE(synchronisation.send(sending, account, at.sessionID).error().is(errors::cancelled));
@@ -122,7 +122,7 @@ TEST_F(SessionSyncTest, SendsNothingThatStaysOnThisMachine) {
   serve();
   need(sync());
   need(sync());  // tells of the session itself, which may have changed
-  auto calls = cloud.calls(path);
+  auto calls = cloud.calls(sessionPath);
   ASSERT_EQ(calls.size(), 3u);  // the events are too long for one
   for (const auto& call : calls) {
     EXPECT_LT(call.body.size(), (1u << 20) + 2000);
@@ -133,7 +133,7 @@ TEST_F(SessionSyncTest, SendsNothingThatStaysOnThisMachine) {
 
   need(bridge->configuration().update([](Config& config) { config.userID = 8; }));
   EXPECT_FALSE(sync());
-  EXPECT_EQ(cloud.calls(path).size(), 3u);
+  EXPECT_EQ(cloud.calls(sessionPath).size(), 3u);
 }
 
 }  // namespace

@@ -14,8 +14,7 @@ namespace pelora::runtime {
 namespace {
 
 using fakes::need;
-
-std::string reasonOf(const auto& result) { return result ? "" : result.error().text(); }
+using fakes::reasonOf;
 
 ProviderInstance instance(std::string id, std::string state = "ready", std::string location = "desktop") {
   return {.id = std::move(id), .location = std::move(location), .health = {.state = std::move(state)}};

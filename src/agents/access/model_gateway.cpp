@@ -10,7 +10,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::string_view prefix = "/internal/model-gateway/";
+constexpr std::string_view gatewayPath = "/internal/model-gateway/";
 constexpr std::string_view keyHeader = "x-api-key";
 
 // Concern one connection only, or are made anew for the next one.
@@ -34,8 +34,8 @@ struct Destination {
 
 // The path is taken as it was sent: a service may tell "%2F" from "/".
 Destination destinationOf(std::string_view rawPath) {
-  if (!rawPath.starts_with(prefix)) return {};
-  rawPath.remove_prefix(prefix.size());
+  if (!rawPath.starts_with(gatewayPath)) return {};
+  rawPath.remove_prefix(gatewayPath.size());
   auto slash = std::min(rawPath.find('/'), rawPath.size());
   auto path = rawPath.substr(std::min(slash + 1, rawPath.size()));
   return {text::lower(text::trim(rawPath.substr(0, slash))), std::string(path)};
@@ -138,7 +138,8 @@ ModelGateway::Services ModelGateway::publicServices() {
 
 Room ModelGateway::room() {
   Room room;
-  room.answer(std::string(prefix), http::until(bridge_.shutdownRequested(), http::with(&ModelGateway::handle, *this)));
+  room.answer(std::string(gatewayPath),
+              http::until(bridge_.shutdownRequested(), http::with(&ModelGateway::handle, *this)));
   return room;
 }
 

@@ -14,7 +14,7 @@ namespace pelora::agents {
 
 namespace {
 
-struct ClaudeEvent {
+struct ClaudeLine {
   struct Part {
     std::string type, text;
     void members(auto&& json) {
@@ -139,7 +139,7 @@ AgentLine AgentOutput::read(std::string_view line) {
 }
 
 AgentLine AgentOutput::readClaude(std::string_view line) {
-  auto event = eventIn<ClaudeEvent>(line);
+  auto event = eventIn<ClaudeLine>(line);
   if (!event) return {.text = std::string(line) + "\n", .isFromProgram = true};
   if (!event->subAgentOf.empty()) return {};
   if (event->subtype == "init") return {.session = event->sessionID};
@@ -160,7 +160,7 @@ AgentLine AgentOutput::readClaude(std::string_view line) {
   }
   if (event->type == "assistant") {
     streaming_ = false;
-    auto message = json::decode<ClaudeEvent::Message>(event->message.text);
+    auto message = json::decode<ClaudeLine::Message>(event->message.text);
     if (!message) return {};
     AgentLine content{.isFromProgram = message->model == "<synthetic>"};  // "Not logged in"
     for (const auto& part : message->content) {

@@ -14,7 +14,7 @@ constexpr Duration longestRun = 10min;
 constexpr Duration timeToTell = 5s;
 constexpr Duration keptEnded = 60s;  // for a stop that asks how a request has ended
 
-constexpr std::size_t longestPrompt = 24'000, longestFeature = 50, longestModel = 160, longestArtifact = 16'000;
+constexpr std::size_t longestQuestion = 24'000, longestFeature = 50, longestModel = 160, longestArtifact = 16'000;
 
 constexpr auto hasFailed = "The paired desktop assistant could not complete the request.";
 constexpr auto wasSilent = "The paired desktop assistant did not return a response.";
@@ -44,7 +44,7 @@ Result<> validateContent(const AssistantCompletePayload& payload) {
   if (hasModelControls(payload) && harness != "cli:codex" && harness != "cli:claude") {
     return fail("selected assistant does not support model controls");
   }
-  if (payload.user.empty() || payload.user.size() > longestPrompt || payload.system.size() > longestPrompt) {
+  if (payload.user.empty() || payload.user.size() > longestQuestion || payload.system.size() > longestQuestion) {
     return fail("remote assistant prompt is not valid");
   }
   if (payload.feature.empty() || payload.feature.size() > longestFeature) {

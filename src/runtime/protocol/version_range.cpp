@@ -10,17 +10,17 @@ namespace {
 
 constexpr std::size_t mostNumbers = 3;
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
+constexpr std::string_view digits = "0123456789";
 
 std::vector<std::uint64_t> numericVersionParts(std::string_view version) {
   std::vector<std::uint64_t> parts;
   while (parts.size() < mostNumbers) {
-    version.remove_prefix(std::min(version.find_first_of("0123456789"), version.size()));
+    version.remove_prefix(std::min(version.find_first_of(digits), version.size()));
     if (version.empty()) break;
-    auto digits = std::find_if_not(version.begin(), version.end(), isDigit) - version.begin();
+    auto end = std::min(version.find_first_not_of(digits), version.size());
     // What doesn't fit is still a large number.
-    parts.push_back(text::toNumber<std::uint64_t>(version.substr(0, digits)).value_or(UINT64_MAX));
-    version.remove_prefix(digits);
+    parts.push_back(text::toNumber<std::uint64_t>(version.substr(0, end)).value_or(UINT64_MAX));
+    version.remove_prefix(end);
   }
   return parts;
 }
@@ -48,7 +48,7 @@ std::string extractCLIField(std::string_view output) {
   auto words = text::split(line, " ");
   for (auto word = words.rbegin(); word != words.rend(); ++word) {
     word->remove_prefix(std::min(word->find_first_not_of("vV"), word->size()));
-    if (word->empty() || !isDigit(word->front())) continue;
+    if (word->find_first_of(digits) != 0) continue;
     return std::string(word->substr(0, word->find_last_not_of(",;()") + 1));
   }
   return {};

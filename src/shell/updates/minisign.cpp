@@ -16,8 +16,6 @@ namespace {
 constexpr std::size_t algorithmSize = 2, keyNumberSize = 8;
 constexpr std::size_t headSize = algorithmSize + keyNumberSize;
 
-const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
-
 // A line of Base64, of exactly that many bytes.
 Result<std::string> bytesIn(const std::vector<std::string>& lines, std::size_t line, std::size_t size) {
   auto bytes = fromBase64(line < lines.size() ? std::string_view(lines[line]) : std::string_view());
@@ -34,8 +32,7 @@ Result<std::vector<std::string>> linesOf(std::string_view file) {
 
 std::string digestOf(std::string_view content) {
   std::string digest(crypto_generichash_BYTES_MAX, '\0');
-  ::crypto_generichash(reinterpret_cast<unsigned char*>(digest.data()), digest.size(), bytesOf(content), content.size(),
-                       nullptr, 0);
+  ::crypto_generichash(bytesOf(digest), digest.size(), bytesOf(content), content.size(), nullptr, 0);
   return digest;
 }
 

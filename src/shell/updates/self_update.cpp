@@ -14,7 +14,7 @@ constexpr std::size_t longestPackage = std::size_t(1) << 30;
 
 constexpr ErrorKind alreadyShown{"told already"};  // the user has seen why
 
-http::ClientRequest requestFor(const ShellSettings& settings, const std::string& url) {
+http::ClientRequest downloadRequest(const ShellSettings& settings, const std::string& url) {
   http::ClientRequest request{.url = url, .headTime = 30s, .quietTime = 60s, .redirects = 5};
   request.authorities = settings.authorities;
   return request;
@@ -93,7 +93,7 @@ void SelfUpdate::checkNow() {
 
 // None when this is the latest one, or there is none for this system.
 Result<std::optional<SelfUpdate::Release>> SelfUpdate::newerRelease(const Context& context) const {
-  auto request = requestFor(settings_, settings_.updateEndpoint);
+  auto request = downloadRequest(settings_, settings_.updateEndpoint);
   request.longestBody = 1 << 20;
   auto response = TRY(http::fetch(context, request));
   if (response.status != 200) return fail("HTTP {}", response.status);
@@ -145,7 +145,7 @@ Result<std::string> SelfUpdate::download(const Context& context, const Package& 
     if (total) logf("[updater] downloaded {}/{} bytes", content.size(), *total);
     return {};
   };
-  TRY(http::fetch(context, requestFor(settings_, package.url), head, piece));
+  TRY(http::fetch(context, downloadRequest(settings_, package.url), head, piece));
   log("[updater] download complete, installing");
   TRY(checkSignature(content, package.signature, settings_.updatePublicKey));
   return content;

@@ -16,7 +16,7 @@ const VideoToolCatalogEntry* findTool(std::string_view key) {
   return found == videoTools().end() ? nullptr : &*found;
 }
 
-std::vector<fs::path> foldersIn(const fs::path& folder) {
+std::vector<fs::path> installFolders(const fs::path& folder) {
   std::error_code error;
   std::vector<fs::path> folders;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
@@ -79,7 +79,7 @@ fs::path videoToolsDir(const Config& config) {
 
 Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_view key) {
   if (auto managed = videoToolsDir(config); !managed.empty()) {
-    for (const auto& folder : foldersIn(managed)) {
+    for (const auto& folder : installFolders(managed)) {
       if (videoToolFileIsRegular(folder / key)) return VideoToolResolution{folder / key, "managed"};
     }
   }

@@ -17,7 +17,7 @@ namespace {
 
 constexpr auto environmentKey = "whisperx-align";
 constexpr auto scriptPath = "tools/align.py";
-constexpr std::string_view marker = "# pelora-managed: align.py v";
+constexpr std::string_view versionMark = "# pelora-managed: align.py v";
 constexpr int scriptVersion = 1;
 constexpr std::size_t longestScript = 1 << 20, longestOutput = 256 << 20;
 
@@ -48,8 +48,8 @@ std::string codeOf(std::string_view language) {
 // Whether it was written by an earlier version of this program.
 bool isOutdated(std::string_view script) {
   auto line = text::trim(script.substr(0, script.find('\n')));
-  if (!line.starts_with(marker)) return false;
-  return text::toNumber<int>(text::trim(line.substr(marker.size()))).value_or(0) < scriptVersion;
+  if (!line.starts_with(versionMark)) return false;
+  return text::toNumber<int>(text::trim(line.substr(versionMark.size()))).value_or(0) < scriptVersion;
 }
 
 // The workspace's script, which is made or renewed unless it is the user's own.

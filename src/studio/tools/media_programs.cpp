@@ -21,7 +21,7 @@ Result<fs::path> find(const Config& config, std::string_view tool) {
 }
 
 // What ffprobe answers.
-struct Answer {
+struct ProbedMedia {
   struct SideData {
     double rotation = 0;
 
@@ -102,7 +102,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
       "stream=codec_type,codec_name,width,height,duration:stream_side_data=rotation:format=duration";
   const Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runMediaProgram(context, "probe dimensions", command));
-  auto answer = json::decode<Answer>(output).value_or(Answer());
+  auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
   for (const auto& stream : answer.streams) {
     if (stream.type == "audio" && !stream.codec.empty()) probed.sound.push_back(stream.codec);

@@ -9,7 +9,7 @@ namespace pelora::studio {
 
 namespace {
 
-constexpr int schemaVersion = 1;
+constexpr int transcriptSchema = 1;
 constexpr std::size_t longestTranscript = 256 << 20;
 
 // When the file got its content or its place: a recording that is moved over another one keeps its own, older time.
@@ -38,7 +38,7 @@ Result<> write(const fs::path& workspace, std::string_view path, std::string_vie
 }  // namespace
 
 VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media, const fs::path& source) {
-  VideoTranscript transcript{.schemaVersion = schemaVersion, .media = std::move(media)};
+  VideoTranscript transcript{.schemaVersion = transcriptSchema, .media = std::move(media)};
   if (source != (workspace / transcript.media).lexically_normal()) transcript.mediaSource = source;
   return transcript;
 }
@@ -47,7 +47,7 @@ std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& works
                                                            const fs::path& source) {
   auto text = files::read(workspace / transcriptPath, longestTranscript);
   auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
-  bool isWanted = saved && saved->schemaVersion == schemaVersion && saved->media == wanted.media &&
+  bool isWanted = saved && saved->schemaVersion == transcriptSchema && saved->media == wanted.media &&
                   saved->mediaSource == wanted.mediaSource && !saved->segments.empty();
   if (!isWanted || changeTimeOf(source) > saved->generatedAt) return {};
   return std::move(*saved);

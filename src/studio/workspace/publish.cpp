@@ -14,7 +14,7 @@ namespace pelora::studio {
 
 namespace {
 
-struct Render {
+struct RenderedVideo {
   Descriptor descriptor;
   struct stat status {};
 
@@ -26,8 +26,8 @@ struct Render {
 };
 
 // Judged once it is open: until then an agent could put a link in its place.
-Result<Render> openRender(const fs::path& workspace, const fs::path& file) {
-  Render render{Descriptor(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC))};
+Result<RenderedVideo> openRender(const fs::path& workspace, const fs::path& file) {
+  RenderedVideo render{Descriptor(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC))};
   const auto& descriptor = render.descriptor;
   if (!descriptor) return fail("open render: {}", Error::ofSystem(errno).text());
   if (::fstat(descriptor.number(), &render.status) != 0 || !S_ISREG(render.status.st_mode)) {

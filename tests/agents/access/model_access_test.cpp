@@ -31,7 +31,7 @@ std::string told(const ModelAccess& access) {
 }
 
 using Apply = Result<> (*)(ModelAccess& access);
-constexpr Apply chat = applyChatExecution, run = applyExecution;
+constexpr Apply forChat = applyChatExecution, forRun = applyExecution;
 
 TEST(ModelAccess, TakesOverWhatTheSelectionSaysAndKeepsTheRest) {
   const auto login = credential("codex-cli", "codex.auth-json.v1");
@@ -41,19 +41,19 @@ TEST(ModelAccess, TakesOverWhatTheSelectionSaysAndKeepsTheRest) {
     std::string agent;
     std::string_view expected;  // or the error
   } cases[] = {
-      {chat, target("codex-cli", "ambient", R"(,"ModelID":" m ")" + login),
+      {forChat, target("codex-cli", "ambient", R"(,"ModelID":" m ")" + login),
        "codex m | old old old | codex_auth_json sealed | old"},
-      {chat, target("claude-code", "openrouter", R"(,"ModelID":"m","Endpoint":"https://openrouter.ai/api/")" + key),
+      {forChat, target("claude-code", "openrouter", R"(,"ModelID":"m","Endpoint":"https://openrouter.ai/api/")" + key),
        "claude m | https://openrouter.ai/api m sealed | old old | old"},
-      {chat, target("opencode", "local"), "chat execution adapter is not supported"},
-      {run, target("claude-code", "ambient"), "claude  |   old | old old | "},
-      {run, target("claude-code", "openrouter", key),
+      {forChat, target("opencode", "local"), "chat execution adapter is not supported"},
+      {forRun, target("claude-code", "ambient"), "claude  |   old | old old | "},
+      {forRun, target("claude-code", "openrouter", key),
        "claude  | https://openrouter.ai/api/v1  sealed | old old | openrouter"},
-      {run, target("codex-cli", "", login), "codex  |   old | codex_auth_json sealed | "},
-      {run, target("opencode", "ambient"), "opencode  |   old | old old | subscription"},
-      {run, target("opencode", "opencode-go", credential("opencode", "opencode.api-key.v1")),
+      {forRun, target("codex-cli", "", login), "codex  |   old | codex_auth_json sealed | "},
+      {forRun, target("opencode", "ambient"), "opencode  |   old | old old | subscription"},
+      {forRun, target("opencode", "opencode-go", credential("opencode", "opencode.api-key.v1")),
        "opencode  | https://opencode.ai/zen/go/v1  sealed | old old | opencode-go"},
-      {run, target("unknown", ""), "agent execution target: adapter is not supported"},
+      {forRun, target("unknown", ""), "agent execution target: adapter is not supported"},
   };
   for (const auto& [apply, agent, expected] : cases) {
     auto access = bodyWith(agent);

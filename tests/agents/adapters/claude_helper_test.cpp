@@ -18,7 +18,7 @@ using fakes::patience;
 
 std::string say(std::string_view message) { return fmt::format("{{\"say\": {}}}\n", text::onOneLine(message)); }
 
-std::string await(std::string_view type) { return fmt::format("{{\"await\": \"{}\"}}\n", type); }
+std::string awaitMessage(std::string_view type) { return fmt::format("{{\"await\": \"{}\"}}\n", type); }
 
 std::string write(std::string_view content) {
   return say(fmt::format(R"({{"type": "assistant", "message": {{"usage": {{}}, "content": [{}]}}}})", content));
@@ -28,12 +28,12 @@ std::string write(std::string_view content) {
 std::string ask(std::string_view id, std::string_view tool, std::string_view input) {
   constexpr auto question = R"({{"type": "control_request", "request_id": "{}",
                                  "request": {{"subtype": "can_use_tool", "tool_name": "{}", "input": {}}}}})";
-  return say(fmt::format(question, id, tool, input)) + await("control_response");
+  return say(fmt::format(question, id, tool, input)) + awaitMessage("control_response");
 }
 
-const std::string agree = await("control_request") + say(R"({"type": "control_response", "response":
+const std::string agree = awaitMessage("control_request") + say(R"({"type": "control_response", "response":
                               {"subtype": "success", "request_id": "$/request_id", "response": {}}})");
-const std::string begun = agree + await("user") + say(R"({"type": "system", "subtype": "init"})");
+const std::string begun = agree + awaitMessage("user") + say(R"({"type": "system", "subtype": "init"})");
 const std::string done = say(R"({"type": "result", "is_error": false})");
 const std::string failed = say(R"({"type": "result", "is_error": true})");
 
@@ -142,7 +142,7 @@ TEST_F(ClaudeHelperTest, ClaudeTakesAMessageForWordsOnly) {
 }
 
 TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
-  begin(begun + await("user") + done +
+  begin(begun + awaitMessage("user") + done +
         say(R"({"type": "command_lifecycle", "state": "started", "command_uuid": "$/uuid"})") +
         write(R"({"type": "text", "text": "Second."})") + done);
   ASSERT_TRUE(helper->steer(patience(), session, "More"));
@@ -163,7 +163,7 @@ TEST_F(ClaudeHelperTest, AnInterruptedTurnIsCancelled) {
 }
 
 TEST_F(ClaudeHelperTest, SaysThatClaudeHasForgottenAConversation) {
-  start(await("control_request") +
+  start(awaitMessage("control_request") +
         say(R"({"type": "result", "is_error": true, "errors": ["No conversation found with session ID: s"]})"));
   request.sessionID = "s";
   EXPECT_TRUE(helper->begin(patience(), request, {}).error().is(errors::notFound));

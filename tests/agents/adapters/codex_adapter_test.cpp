@@ -15,22 +15,6 @@ using testing::HasSubstr;
 namespace pelora::agents {
 namespace {
 
-constexpr std::string_view greeting = R"(
-  {"standing": "initialize", "say": {"id": "$/id", "result": {}}}
-  {"standing": "initialized"}
-  {"standing": "thread/start", "say": {"id": "$/id", "result": {"thread": {"id": "t"}}}}
-  {"standing": "thread/archive", "say": {"id": "$/id", "result": {}}}
-  {"standing": "thread/unarchive", "say": {"id": "$/id", "result": {}}}
-)";
-constexpr std::string_view begin = R"(
-  {"await": "turn/start"}
-  {"say": {"id": "$/id", "result": {"turn": {"id": "u"}}}}
-  {"say": {"method": "turn/started", "params": {"threadId": "t", "turn": {"id": "u"}}}}
-)";
-constexpr std::string_view end = R"(
-  {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "completed"}}}}
-)";
-
 // Something that a tool server wants to know.
 std::string elicitation(int id, std::string_view more) {
   return fmt::format(
@@ -42,6 +26,22 @@ constexpr auto yesOrNo = R"("message": "Sure?", "requestedSchema": {"type": "obj
 
 class Codex : public AgentTurn {
  protected:
+  static constexpr std::string_view greeting = R"(
+  {"standing": "initialize", "say": {"id": "$/id", "result": {}}}
+  {"standing": "initialized"}
+  {"standing": "thread/start", "say": {"id": "$/id", "result": {"thread": {"id": "t"}}}}
+  {"standing": "thread/archive", "say": {"id": "$/id", "result": {}}}
+  {"standing": "thread/unarchive", "say": {"id": "$/id", "result": {}}}
+)";
+  static constexpr std::string_view begin = R"(
+  {"await": "turn/start"}
+  {"say": {"id": "$/id", "result": {"turn": {"id": "u"}}}}
+  {"say": {"method": "turn/started", "params": {"threadId": "t", "turn": {"id": "u"}}}}
+)";
+  static constexpr std::string_view end = R"(
+  {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "completed"}}}}
+)";
+
   // Greets, and starts threads by itself.
   void play(std::string_view script) {
     agent.emplace(std::string(greeting).append(script));

@@ -11,16 +11,6 @@ using testing::SizeIs;
 namespace pelora::agents {
 namespace {
 
-constexpr std::string_view greeting = R"(
-  {"standing": "initialize", "say": {"id": "$/id", "result": {"protocolVersion": 1, "agentCapabilities": {"loadSession": true, "promptCapabilities": {"image": true}}, "agentInfo": {"name": "cursor", "version": "9"}, "authMethods": [{"id": "other"}, {"id": "cursor_login"}]}}}
-  {"standing": "authenticate", "say": {"id": "$/id", "result": {}}}
-)";
-constexpr std::string_view begin = R"(
-  {"await": "session/new"}
-  {"say": {"id": "$/id", "result": {"sessionId": "s"}}}
-  {"await": "session/prompt"}
-)";
-
 // Something that happens in a session.
 std::string update(std::string_view what, std::string_view session = "s") {
   return fmt::format(R"({{"say": {{"method": "session/update", "params": {{"sessionId": "{}", "update": {}}}}}}})",
@@ -34,6 +24,16 @@ std::string text(std::string_view text) {
 
 class Cursor : public AgentTurn {
  protected:
+  static constexpr std::string_view greeting = R"(
+  {"standing": "initialize", "say": {"id": "$/id", "result": {"protocolVersion": 1, "agentCapabilities": {"loadSession": true, "promptCapabilities": {"image": true}}, "agentInfo": {"name": "cursor", "version": "9"}, "authMethods": [{"id": "other"}, {"id": "cursor_login"}]}}}
+  {"standing": "authenticate", "say": {"id": "$/id", "result": {}}}
+)";
+  static constexpr std::string_view begin = R"(
+  {"await": "session/new"}
+  {"say": {"id": "$/id", "result": {"sessionId": "s"}}}
+  {"await": "session/prompt"}
+)";
+
   void play(std::string_view script) {
     agent.emplace(std::string(greeting).append(script));
     options.instance = instanceOf("cursor");

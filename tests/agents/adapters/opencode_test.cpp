@@ -121,7 +121,8 @@ class Opencode : public testing::Test {
   std::vector<std::string> heard;
 };
 
-constexpr auto done = R"({"info": {"id": "m2", "tokens": {"input": 7}}, "parts": [{"type": "text", "text": "Done"}]})";
+constexpr auto allDone =
+    R"({"info": {"id": "m2", "tokens": {"input": 7}}, "parts": [{"type": "text", "text": "Done"}]})";
 
 TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
   auto asked = request();
@@ -150,7 +151,7 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
   EXPECT_THAT(events("message.delta \n\nDone"),
               ElementsAre("status.changed running", "message.delta I look", "tool.started ls", "tool.completed a.cpp",
                           "usage.updated 5", "message.delta \n\nDone"));
-  server.answerPrompt(done);
+  server.answerPrompt(allDone);
   EXPECT_THAT(events(),
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
 }
@@ -333,7 +334,7 @@ TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p1 {"response":"once"})");
   tellPermission("p2", "ses_1", "deploy a");
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p2 {"response":"once"})");
-  server.answerPrompt(done);
+  server.answerPrompt(allDone);
   EXPECT_THAT(events(), ElementsAre("approval.resolved p1 allow", "message.completed Done", "usage.updated 7",
                                     "status.changed completed"));
   start();
@@ -422,7 +423,7 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
   EXPECT_THAT(heard, Not(Contains(HasSubstr("\"ask\""))));
   server.tell("message.part.delta", R"({"sessionID":"ses_2","messageID":"m1","field":"text","delta":"I look"})");
   events("message.delta I look");
-  server.answerPrompt(done);
+  server.answerPrompt(allDone);
   EXPECT_EQ(events()[0], "message.completed Done");
 
   asked.profile = "chat";
@@ -481,7 +482,7 @@ TEST_F(Opencode, TakesBackTheToolsOfATurn) {
   EXPECT_TRUE(file.expired());
 
   server.set("/session", 200, R"({"id":"ses_1"})");
-  server.answerPrompt(done);
+  server.answerPrompt(allDone);
   turn = fakes::need(withTools.start(life, request()));
   events();
   EXPECT_TRUE(file.expired());

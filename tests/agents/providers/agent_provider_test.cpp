@@ -9,7 +9,7 @@ using fakes::need;
 using testing::ElementsAre;
 
 // An agent's program that can be broken in each of the usual ways.
-struct Machine {
+struct BreakableAgent {
   ManagedSetupStatus setup{.installed = true, .authenticated = true, .verified = true, .version = "1.5"};
   std::atomic<bool> starts = true, answers = true;
   std::atomic<int> dead = 0;  // so many of those that were started
@@ -23,7 +23,7 @@ struct Machine {
 
 class Program : public AgentAdapter {
  public:
-  explicit Program(Machine& machine) : machine_(machine), number_(++machine.built) {}
+  explicit Program(BreakableAgent& machine) : machine_(machine), number_(++machine.built) {}
 
   bool usable() const override { return number_ > machine_.dead; }
   bool refused() const override { return machine_.refused; }
@@ -66,7 +66,7 @@ class Program : public AgentAdapter {
     return runtime::SessionHandle{.nativeSessionRef = "thread", .turn = std::make_shared<Turn>(*this)};
   }
 
-  Machine& machine_;
+  BreakableAgent& machine_;
   const int number_;
 };
 
@@ -97,7 +97,7 @@ struct ManagedProvider : testing::Test {
   }
 
   Context context;
-  Machine machine;
+  BreakableAgent machine;
   AgentProvider provider{options()};
 };
 

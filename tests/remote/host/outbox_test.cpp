@@ -11,7 +11,7 @@ using testing::HasSubstr;
 namespace pelora::remote {
 namespace {
 
-const std::string posting = "/remote-desktop-host/12/command/event";
+const std::string eventsPath = "/remote-desktop-host/12/command/event";
 
 class OutboxTest : public testing::Test, public PairedMachine {
  protected:
@@ -85,23 +85,23 @@ TEST_F(OutboxTest, TriesAgainUnlessTheServiceWillNeverTakeIt) {
   };
   std::uint64_t session = 10;
   for (const auto& [status, body, expected] : cases) {
-    cloud.replace(posting, fakes::answers(status, body));
+    cloud.replace(eventsPath, fakes::answers(status, body));
     EXPECT_FALSE(deliver(store(++session)));
     EXPECT_EQ(valueOf(session, "delivery_status"), expected) << status << body;
     EXPECT_THAT(valueOf(session, "last_error"), HasSubstr("persist remote command event: "));
   }
   EXPECT_EQ(flush(session).delivered.error().text(), "remote assistant terminal event is quarantined");
 
-  cloud.replace(posting, fakes::hangs());
+  cloud.replace(eventsPath, fakes::hangs());
   EXPECT_FALSE(outbox.deliverRemoteAssistantOutboxEntry(patience.within(50ms), store(5)));
   EXPECT_EQ(valueOf(5, "delivery_status"), "pending");
-  cloud.replace(posting);
+  cloud.replace(eventsPath);
   EXPECT_TRUE(flush(5).delivered);
   EXPECT_THAT(told(), ElementsAre("Hello"));
 }
 
 TEST_F(OutboxTest, WaitsLongerAfterEachFailure) {
-  cloud.replace(posting, fakes::answers(503));
+  cloud.replace(eventsPath, fakes::answers(503));
   auto entry = store(5);
   std::vector<long> pauses;
   for (int attempt = 0; attempt < 7; ++attempt) {
@@ -184,7 +184,7 @@ TEST_F(OutboxTest, PostsTheSameAgainWhenItCantKeepThatItHas) {
   EXPECT_EQ(valueOf(5, "delivery_status"), "pending");
   change("DROP TRIGGER full");
   EXPECT_TRUE(flushDue());
-  auto posts = cloud.calls(posting);
+  auto posts = cloud.calls(eventsPath);
   ASSERT_EQ(posts.size(), 2u);
   EXPECT_EQ(posts[0].body, posts[1].body);
   EXPECT_EQ(valueOf(5, "delivery_status"), "delivered");

@@ -9,7 +9,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::string_view protocolVersion = "1";
+constexpr std::string_view helperProtocol = "1";
 constexpr std::string_view incompatible = "Claude helper protocol is incompatible";
 
 // The helper kills a claude that doesn't end within 2 s. One that needs longer than this hangs itself. Whoever stops a
@@ -33,7 +33,7 @@ constexpr Health unusualHealth[] = {
 
 runtime::AdapterHealth healthOf(const ClaudeHelperInfo& info) {
   runtime::AdapterHealth health{.state = "ready", .version = info.version, .protocolVersion = info.protocolVersion};
-  if (info.protocolVersion != protocolVersion) health.state = "degraded", health.message = incompatible;
+  if (info.protocolVersion != helperProtocol) health.state = "degraded", health.message = incompatible;
   auto word = text::lower(text::trim(info.health));
   for (const auto& [state, message] : unusualHealth) {
     if (word == state) health.state = state, health.message = message;
@@ -87,7 +87,7 @@ Result<runtime::ProviderInstance> ClaudeAdapter::describe(const Context& context
     instance.health = {.state = "unavailable", .message = "Claude is unavailable"};
   }
   instance.health.checkedAt = now;
-  if (info && info->protocolVersion == protocolVersion) protocolVerified_ = true;
+  if (info && info->protocolVersion == helperProtocol) protocolVerified_ = true;
   if (instance.ready()) {
     instance.catalogue = runtime::ModelCatalogueStatus{.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
   }
@@ -98,7 +98,7 @@ Result<> ClaudeAdapter::ensureProtocol(const Context& context) {
   if (protocolVerified_) return {};
   auto info = helper_->describe(context);
   if (!info) return fail("Claude is unavailable");
-  if (info->protocolVersion != protocolVersion) return fail("{}", incompatible);
+  if (info->protocolVersion != helperProtocol) return fail("{}", incompatible);
   protocolVerified_ = true;
   return {};
 }

@@ -10,7 +10,7 @@ namespace {
 
 using text::quote;
 
-struct Item {
+struct BriefItem {
   std::string id, type, text;
 
   void members(auto&& json) {
@@ -38,9 +38,9 @@ std::string_view shapeOf(std::string_view value) {
 
 std::string hashOf(std::string_view text) { return text.empty() ? "" : toHex(sha256(text).substr(0, 6)); }
 
-Item itemIn(const json::Raw& value) {
+BriefItem itemIn(const json::Raw& value) {
   if (value.text.empty()) return {};  // as in each piece of an answer, of which there are many
-  return json::decode<Item>(value.text).value_or(Item());
+  return json::decode<BriefItem>(value.text).value_or(BriefItem());
 }
 
 std::string turnIDOf(const CodexNews& news) { return news.turnID.empty() ? itemIn(news.turn).id : news.turnID; }

@@ -91,7 +91,7 @@ struct Usage {
   void members(auto&& json) { json("tokenUsage", tokens); }
 };
 
-struct Trouble {
+struct TurnTrouble {
   CodexTurnEntry::Failure error;
   bool willRetry = false;
 
@@ -148,7 +148,7 @@ runtime::UsageEvent usageEventOf(const Usage::Tokens& tokens) {
 
 // Codex passes on the model service's answer, which may be JSON with the message inside.
 std::string messageOf(std::string_view error) {
-  auto inner = json::decode<Trouble>(error);
+  auto inner = json::decode<TurnTrouble>(error);
   return sanitizeAgentText(inner && !inner->error.message.empty() ? inner->error.message : error);
 }
 
@@ -271,7 +271,7 @@ void CodexTurn::emitThought() {
 }
 
 void CodexTurn::onError(const json::Raw& parameters) {
-  auto trouble = parametersOf<Trouble>(parameters);
+  auto trouble = parametersOf<TurnTrouble>(parameters);
   thought_.clear();  // it begins again, or is of no use any more
   if (!trouble.willRetry) return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}));
   {

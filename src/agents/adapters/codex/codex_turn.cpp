@@ -12,7 +12,7 @@ namespace {
 
 constexpr Duration namingTime = 5s, interruptTime = 10s, cleanUpTime = 5s;
 
-Failure isOver() { return fail("Codex execution segment is not active"); }
+Failure codexIsOver() { return fail("Codex execution segment is not active"); }
 
 AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
   std::string prefix = "codex-";
@@ -75,7 +75,7 @@ void CodexTurn::begin(const std::string& turnID) {
 }
 
 Result<> CodexTurn::steer(const Context& context, const std::string& input) {
-  if (over.ended()) return isOver();
+  if (over.ended()) return codexIsOver();
   if (text::isBlank(input)) return fail("Codex steer input is required");
   (void)started.awaitEnd(context.within(interruptTime));  // refused before that
   const std::vector message{json::object("type", "text", "text", input)};
@@ -85,7 +85,7 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
 }
 
 Result<> CodexTurn::interrupt(const Context& context) {
-  if (over.ended()) return isOver();
+  if (over.ended()) return codexIsOver();
   TRY(halt(context));
   endInterrupted();
   (void)closed.awaitEnd(context);

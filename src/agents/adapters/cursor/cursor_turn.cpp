@@ -73,7 +73,7 @@ std::string show(const std::vector<Step>& steps) {
   return text::join(lines, "\n");
 }
 
-std::string_view statusOf(std::string_view stopReason) {
+std::string_view endedAs(std::string_view stopReason) {
   auto reason = text::lower(text::trim(stopReason));
   if (reason == "error" || reason == "failed") return "failed";
   if (reason == "canceled" || reason == "cancelled") return "cancelled";
@@ -123,7 +123,7 @@ void CursorTurn::end(const Result<std::string>& reply) {
   std::string_view status = "cancelled";
   if (!life.ended() && outcome) {
     events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer_, request), .role = "assistant"});
-    status = statusOf(outcome->stopReason);
+    status = endedAs(outcome->stopReason);
   } else if (!life.ended()) {
     refused = asksForSignIn(outcome.error());
     events.emit("error", {.message = outcome.error().text(), .code = "provider"});

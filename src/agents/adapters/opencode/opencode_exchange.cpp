@@ -8,7 +8,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr Duration answerTime = 10s;
+constexpr Duration pageTime = 10s;
 constexpr Duration longestSilence = 30s;  // the server gives a sign every 10 s
 
 using OnEvent = std::function<void(const OpencodeEvent& event)>;
@@ -16,7 +16,7 @@ using OnEvent = std::function<void(const OpencodeEvent& event)>;
 // Passes on what was asked while the connection was broken.
 void catchUp(const Context& context, const OpencodeClient& client, const OnEvent& onEvent) {
   for (auto [path, type] : {std::pair("/permission", "permission.asked"), std::pair("/question", "question.asked")}) {
-    auto page = client.get(context.within(answerTime), path);
+    auto page = client.get(context.within(pageTime), path);
     if (!page) continue;
     for (const auto& request : opencode::read<std::vector<json::Raw>>({std::move(*page)})) {
       onEvent({type, opencode::read<opencode::Properties>(request)});
