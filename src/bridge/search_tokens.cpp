@@ -34,19 +34,21 @@ bool isMark(char32_t character) {
 
 // As people write who lack a letter on their keyboard, or are in a hurry: "soren", "отчет", "strasse", and alif without
 // its hamza. Unicode takes most letters apart into a simple one and its marks.
-std::string simplified(const std::string& token) {
-  static constexpr std::pair<std::string_view, std::string_view> whole[] = {
-      {"ł", "l"},  {"ø", "o"},  {"đ", "d"},  {"ħ", "h"},  {"ı", "i"},
-      {"æ", "ae"}, {"œ", "oe"}, {"ß", "ss"}, {"þ", "th"}, {"ð", "d"}};
-  std::unique_ptr<char, decltype(&g_free)> apart(
-      g_utf8_normalize(token.data(), gssize(token.size()), G_NORMALIZE_DEFAULT), g_free);
-  if (!apart) return token;
+std::string simplified(std::string_view token) {
+  static constexpr std::pair<char32_t, std::string_view> whole[] = {
+      {U'ł', "l"},  {U'ø', "o"},  {U'đ', "d"},  {U'ħ', "h"},  {U'ı', "i"},
+      {U'æ', "ae"}, {U'œ', "oe"}, {U'ß', "ss"}, {U'þ', "th"}, {U'ð', "d"}};
   std::string simple;
-  for (const char *letter = apart.get(), *next; *letter != '\0'; letter = next) {
-    next = g_utf8_next_char(letter);
-    if (!isMark(g_utf8_get_char(letter))) simple.append(letter, next);
+  for (const char *at = token.data(), *end = at + token.size(); at < end; at = g_utf8_next_char(at)) {
+    auto letter = g_utf8_get_char(at);
+    for (gunichar plain, mark; g_unichar_decompose(letter, &plain, &mark) && isMark(mark);) letter = plain;
+    if (isMark(letter)) continue;
+    auto known =
+        std::find_if(std::begin(whole), std::end(whole), [&](const auto& each) { return each.first == letter; });
+    char bytes[6];
+    simple += known == std::end(whole) ? std::string_view(bytes, std::size_t(g_unichar_to_utf8(letter, bytes)))
+                                       : known->second;
   }
-  for (auto [letter, letters] : whole) simple = text::replaceAll(std::move(simple), letter, letters);
   return simple;
 }
 

@@ -113,6 +113,10 @@ TEST(RuntimeProtocol, TurnsModelControlsIntoEffortAndSpeed) {
     EXPECT_EQ(resolved ? resolved->reasoningEffort + " " + resolved->serviceTier : reasonOf(resolved), outcome);
     EXPECT_NE(resolved ? resolved->modelID : "", "default");
   }
+
+  ExecutionRequest ofNoModel;
+  ofNoModel.reasoningEffort = "high";
+  EXPECT_TRUE(resolveModelControls(ofNoModel, {.models = {{.id = "default", .reasoningEfforts = {"high"}}}}));
 }
 
 EventEnvelope event(std::string kind, EventData data) {

@@ -109,8 +109,9 @@ Result<> validateResponse(const ResponseContract& response) {
 }
 
 Result<ExecutionRequest> resolveModelControls(ExecutionRequest request, const ProviderInstance& instance) {
-  auto model = std::find_if(instance.models.begin(), instance.models.end(),
-                            [&](const auto& one) { return one.id == request.modelID; });
+  // Some list what they take when they are told none.
+  const std::string wanted = request.modelID.empty() ? "default" : request.modelID;
+  auto model = std::ranges::find(instance.models, wanted, &ModelDescriptor::id);
   if (model == instance.models.end()) {
     if (request.modelID == "default") request.modelID.clear();
     bool known = instance.catalogue && instance.catalogue->known && !instance.knowsByFullName(request.modelID);

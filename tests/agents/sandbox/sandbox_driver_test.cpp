@@ -80,7 +80,7 @@ class SandboxDriverTest : public testing::Test {
 
 TEST_F(SandboxDriverTest, BringsTheWorkOfAnAgentOntoItsBranch) {
   user.program("path/claude", R"(echo "$CLAUDE_CODE_OAUTH_TOKEN $ANTHROPIC_BASE_URL" > grant; cat .git
-                                 [ -e added ] && grep "^Be kind" >/dev/null && echo "<promise>COMPLETE</promise>"; date > added)");
+                                 [ -e added ] && echo "<promise>COMPLETE</promise>"; date > added)");
   auto [run, said] = this->run("claude");
   EXPECT_EQ(run.state, "done") << run.error;
   auto pointer = user.read(fs::path(run.worktreeDir) / ".git");
@@ -194,7 +194,7 @@ TEST_F(SandboxDriverTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
                 .once = true};
   task.run.cli = "claude";
   fakes::need(turn.run(user.patience, task));
-  EXPECT_EQ(said, "Starting the sandbox container...\nRunning claude in the sandbox...\n\nDo a bit\n");
+  EXPECT_EQ(said, "Starting the sandbox container...\nRunning claude in the sandbox...\n\nBe kind.\n\nDo a bit\n");
   EXPECT_EQ(user.read("app/code"), "first\nhalf\n");
   EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
 }
@@ -242,7 +242,7 @@ TEST_F(SandboxDriverTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, Not(HasSubstr("own-key")));
 
   said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
-  EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nTASK:\nAdd\n"));
+  EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nBe kind.\n\nTASK:\nAdd\n"));
   EXPECT_THAT(said, HasSubstr(R"("baseURL": "http://host.docker.internal:4711/internal/model-gateway/local/v1")"));
   EXPECT_THAT(said, HasSubstr(R"("apiKey": "{env:LOCAL_MODEL_KEY}")"));
 
