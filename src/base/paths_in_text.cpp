@@ -62,20 +62,28 @@ Difference compare(std::string_view text, std::string_view name) {
 
 constexpr std::string_view neverInNames = "\t\n\f\r\"`<>";
 
-bool isNamed(std::string_view path) {
-  auto name = text::replaceAll(std::string(path), "\\", "");
-  return isThere(name) || isThere(name.substr(0, name.find_last_not_of(".,;:!?)]}") + 1));
+// Where a path ends by its text alone, from `end` on: also where the next one begins, as in "[/a/b](/a/b)".
+std::size_t endOfPath(std::string_view text, std::size_t end) {
+  constexpr std::string_view ends = " \t\n\f\r\"'`<>";
+  for (; end < text.size() && ends.find(text[end]) == ends.npos; ++end) {
+    auto rest = text.substr(end);
+    if (rest.starts_with("(</") || (isOpener(rest[0]) && rest.size() > 1 && beginsPath(text, end + 1))) break;
+  }
+  return end;
 }
 
 // "/home/ann/My Projects/notes": looks on the disk whether a path goes on behind the blank or apostrophe at `size`.
 std::size_t sizeOnDisk(std::string_view text, std::size_t size) {
   text = text.substr(0, size + PATH_MAX);
   text = text.substr(0, text.find_first_of(neverInNames, size));
+  if (text.find_first_of(" '", size) != size) return size;
   for (auto end = size; end < text.size() && end - size <= NAME_MAX;) {
     end = std::min(text.find_first_of(" '/", end + 1), text.size());
-    if (isNamed(text.substr(0, end))) {
+    auto name = text::replaceAll(std::string(text.substr(0, end)), "\\", "");
+    bool isFolder = text.substr(end).starts_with('/');
+    if (isThere(name) || (!isFolder && isThere(name.substr(0, name.find_last_not_of(".,;:!?)]}") + 1)))) {
       size = end;
-    } else if (text.substr(end).starts_with('/')) {
+    } else if (isFolder) {
       break;
     }
   }
@@ -99,11 +107,11 @@ Path firstPath(std::string_view text, const Folders& folders) {
   for (const auto& folder : folders) consider(folder);
   consider(home());
 
-  auto endFrom = [&](std::size_t from) { return std::min(text.find_first_of(" \t\n\f\r\"'`<>", from), text.size()); };
-  path.size = endFrom(path.folderSize);
-  bool isElsewhere = path.folder.empty() || path.folder == home();
-  if (isElsewhere && path.size > 1 && text[0] == '/') path.size = endFrom(sizeOnDisk(text, path.size));
-  while (text[0] == '/' && text[path.size - 1] == '\\') --path.size;  // it belongs to the quote behind it
+  bool hasDrive = text[0] != '/', isElsewhere = path.folder.empty() || path.folder == home();
+  path.size = endOfPath(text, std::max<std::size_t>(path.folderSize, hasDrive ? 3 : 1));
+  if (hasDrive) return path;
+  if (isElsewhere && path.size > 1) path.size = endOfPath(text, sizeOnDisk(text, path.size));
+  while (text[path.size - 1] == '\\') --path.size;  // it belongs to the quote behind it
   return path;
 }
 
@@ -132,18 +140,19 @@ bool isInHome(std::string_view path) {
 }
 
 std::size_t unfinishedPath(std::string_view text, const Folders& folders) {
+  auto lastEnd = text.size();
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (!beginsPath(text, i)) continue;
     auto rest = text.substr(i);
-    auto start = i - *sizeOfLead(text.substr(0, i));
+    auto start = lastEnd + 1 == i ? lastEnd : i - *sizeOfLead(text.substr(0, i));  // with what ends the one before
     auto mayLeadTo = [&](const auto& folder) { return compare(rest, folder).text.empty(); };
     if (mayLeadTo(home()) || std::any_of(folders.begin(), folders.end(), mayLeadTo)) return start;
     auto path = firstPath(rest, folders);
-    if (path.folder.empty()) continue;
     bool mayGoOn = path.folder == home() && rest.size() - path.size <= NAME_MAX &&
                    rest.find_first_of(neverInNames, path.size) == rest.npos;
-    if (mayGoOn || path.size == rest.size()) return start;
-    i += path.size - 1;
+    if (mayGoOn || rest.find_first_not_of('\\', path.size) == rest.npos) return start;
+    lastEnd = i + path.size;
+    i = lastEnd - 1;
   }
   return text.size() - sizeOfLead(text).value_or(0);
 }

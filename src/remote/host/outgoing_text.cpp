@@ -29,7 +29,7 @@ constexpr auto optionPattern =
     R"re((?i)((?:^|[\s"'`(])--?[\w-]*(?:token|secret|password|passphrase|api-?key)\s+)[^\s"'`]*\d[^\s"'`]*)re";
 
 // "/api/users/1" is on no disk.
-constexpr auto placePattern = R"re((?i)^[A-Z]:|\B/(?:home|users|private|etc|var|tmp|root|mnt|media|volumes)/.)re";
+constexpr auto placePattern = R"re((?i)^(?:[A-Z]:|/(?:home|users|private|etc|var|tmp|root|mnt|media|volumes)/.))re";
 
 std::string withoutPlaces(std::string_view text) {
   static const RE2 places(placePattern);
