@@ -112,7 +112,7 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
     return decision.verdict + " " + decision.scope;
   };
   EXPECT_EQ(settled("npm test", run), "allow ");
-  EXPECT_EQ(settled("git push", run), "deny ");
+  EXPECT_EQ(settled("git push", run), "deny once");
   EXPECT_EQ(settled("terraform apply", run), "ask session");
   EXPECT_EQ(settled("rm -rf ~/x", run), "ask once");
   broker.allowForSession(run, "Bash", command("terraform apply"));
@@ -122,6 +122,9 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   run.neverUnasked = {"Bash"};
   EXPECT_EQ(settled("npm test", run), "ask once");
   EXPECT_EQ(settled("terraform apply", run), "allow session") << "the rules ask about it anyway";
+  storeRuleset(R"({"safetyFloor": [{"command": "terraform|git push", "verdict": "deny"}], "postures": {"ask": []}})");
+  EXPECT_EQ(settled("terraform apply", run), "deny ");
+  EXPECT_EQ(settled("git push", run), "deny once");
 }
 
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.
