@@ -60,7 +60,8 @@ double firstInitialize(const Home& home) {
   return time;
 }
 
-// MiB in memory, and how often the process woke up within two seconds.
+// MiB of its own, without the files of programs and libraries that happen to be in memory, and how often the process
+// woke up within two seconds.
 struct Idle {
   double memory = 0;
   long wakes = 0;
@@ -87,7 +88,7 @@ Idle measureIdle(const Home& home) {
   };
   auto before = wakes();
   (void)Context().sleep(2s);
-  return {.memory = double(count(process / "status", "VmRSS:")) / 1024, .wakes = wakes() - before};
+  return {.memory = double(count(process / "status", "RssAnon:")) / 1024, .wakes = wakes() - before};
 }
 
 }  // namespace
@@ -107,5 +108,5 @@ int main() {
   report("start to the answer to initialize", firstInitialize);
   auto idle = measureIdle(home);
   bench::report("idle daemon", "-", fmt::format("{:.1f} MiB", idle.memory),
-                fmt::format("20 MiB, no wakes: {}", idle.wakes), idle.memory < 20 && idle.wakes == 0);
+                fmt::format("5 MiB of its own, no wakes: {}", idle.wakes), idle.memory < 5 && idle.wakes == 0);
 }

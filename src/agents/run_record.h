@@ -57,6 +57,7 @@ struct RunRecord {
   std::string checkout;          // tells the user's checkout from others, for a run that works there
   bool localLoopPaused = false;  // its phase was stopped until somebody decides how it goes on
   bool isLeft = false;           // the bridge was killed before the agent's work was committed; the next one does that
+  std::string answer;            // what its agent said last, in a run that somebody has begun from elsewhere
   bool containerLeft = false;    // the agent may still work in it, though nobody waits for that; not in the manifest
 
   bool running() const { return state == "running"; }

@@ -28,26 +28,6 @@ std::string_view lastCharacter(std::string_view text) {
   return text.substr(start);
 }
 
-bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
-// Of the absolute path that begins at `start`; 0 when none does.
-std::size_t sizeOfPath(std::string_view text, std::size_t start) {
-  constexpr std::string_view openers = " \t\n\f\r\"'`(=", ends = " \t\n\f\r\"'`<>";
-  auto path = text.substr(start);
-  char before = start == 0 ? ' ' : text[start - 1];
-  std::size_t root = 0;
-  if (isLetter(path[0]) && (path.substr(1).starts_with(":/") || path.substr(1).starts_with(":\\"))) {
-    bool isWithinWord = isLetter(before) || before == '_' || (before >= '0' && before <= '9');
-    root = isWithinWord ? 0 : 3;
-  } else if (path[0] == '/' && !path.substr(1).starts_with('/')) {
-    root = openers.find(before) == openers.npos ? 0 : 1;
-  }
-  if (root == 0) return 0;
-  auto size = std::min(path.find_first_of(ends), path.size());
-  while (path[0] == '/' && path[size - 1] == '\\') --size;  // it belongs to the quote behind it
-  return size > root ? size : 0;
-}
-
 void appendQuoted(std::string& quoted, char32_t c) {
   static constexpr std::string_view named = "\a\b\t\n\v\f\r\"\\", names = "abtnvfr\"\\";
   if (c < 0x80) {
@@ -132,19 +112,6 @@ std::string onOneLine(std::string_view text) {
     }
   }
   return line;
-}
-
-std::string replacePaths(std::string_view text, const std::function<std::string(std::string_view path)>& show) {
-  std::string replaced;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (auto size = sizeOfPath(text, i); size > 0) {
-      replaced += show(text.substr(i, size));
-      i += size - 1;
-    } else {
-      replaced += text[i];
-    }
-  }
-  return replaced;
 }
 
 std::string quote(std::string_view text) {

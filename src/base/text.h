@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <concepts>
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -40,10 +39,6 @@ inline std::string withSlashes(std::string_view path) { return replaceAll(std::s
 
 // Each stretch of white space as one blank, and none at both ends.
 std::string onOneLine(std::string_view text);
-
-// With what `show` makes of each absolute path, whether of this system or of Windows. What follows a path without
-// white space, such as a full stop, counts as part of it.
-std::string replacePaths(std::string_view text, const std::function<std::string(std::string_view path)>& show);
 
 // As a quoted literal for logs and messages: line breaks, quotes and invisible characters escaped.
 std::string quote(std::string_view text);

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/known_keys.h"
+#include "base/paths_in_text.h"
 #include "base/text.h"
 
 namespace pelora {
@@ -16,7 +17,7 @@ std::string sanitizeManagedDiagnostic(std::string_view text) {
   auto clean = withoutKeys(std::string(text));
   RE2::GlobalReplace(&clean, secret, R"(\1=[redacted])");
   RE2::GlobalReplace(&clean, bearer, R"(\1 [redacted])");
-  clean = text::replacePaths(clean, [](std::string_view) { return "local path"; });
+  clean = replacePaths(clean, {}, [](std::string_view) { return "local path"; });
   std::erase(clean, '\0');
   auto trimmed = text::trim(clean);
   auto cut = text::cutBytes(trimmed, longest);

@@ -1,6 +1,7 @@
 #include "bridge/search_tokens.h"
 
 #include <fmt/format.h>
+#include <glib.h>
 #include <sqlite3.h>
 
 #include <memory>
@@ -24,16 +25,29 @@ struct Tokenizer {
   }
 };
 
-// Arabic's signs for short vowels and doubled letters, two bytes each. Some texts have them in some words.
-constexpr std::string_view signs = "\u064B\u064C\u064D\u064E\u064F\u0650\u0651\u0652";
+// Arabic's signs for short vowels, doubled letters and hamza, two bytes each. Some texts have them in some words.
+constexpr std::string_view signs = "\u064B\u064C\u064D\u064E\u064F\u0650\u0651\u0652\u0653\u0654\u0655";
 
-// As people write who lack a letter on their keyboard, or are in a hurry: "strasse", and alif without its hamza.
-std::string simplified(std::string token) {
-  static constexpr std::pair<std::string_view, std::string_view> letters[] = {
-      {"ß", "ss"}, {"أ", "ا"}, {"إ", "ا"}, {"آ", "ا"}};
-  for (auto [letter, simple] : letters) token = text::replaceAll(std::move(token), letter, simple);
-  for (std::size_t i = 0; i < signs.size(); i += 2) token = text::replaceAll(std::move(token), signs.substr(i, 2), "");
-  return token;
+bool isMark(char32_t character) {
+  return (character >= 0x0300 && character <= 0x036F) || (character >= 0x064B && character <= 0x0655);
+}
+
+// As people write who lack a letter on their keyboard, or are in a hurry: "soren", "отчет", "strasse", and alif without
+// its hamza. Unicode takes most letters apart into a simple one and its marks.
+std::string simplified(const std::string& token) {
+  static constexpr std::pair<std::string_view, std::string_view> whole[] = {
+      {"ł", "l"},  {"ø", "o"},  {"đ", "d"},  {"ħ", "h"},  {"ı", "i"},
+      {"æ", "ae"}, {"œ", "oe"}, {"ß", "ss"}, {"þ", "th"}, {"ð", "d"}};
+  std::unique_ptr<char, decltype(&g_free)> apart(
+      g_utf8_normalize(token.data(), gssize(token.size()), G_NORMALIZE_DEFAULT), g_free);
+  if (!apart) return token;
+  std::string simple;
+  for (const char *letter = apart.get(), *next; *letter != '\0'; letter = next) {
+    next = g_utf8_next_char(letter);
+    if (!isMark(g_utf8_get_char(letter))) simple.append(letter, next);
+  }
+  for (auto [letter, letters] : whole) simple = text::replaceAll(std::move(simple), letter, letters);
+  return simple;
 }
 
 // Tells where a token of a part stands in the whole text.
@@ -46,7 +60,7 @@ struct Part {
     auto& own = *static_cast<Part*>(part);
     std::string simple(token, std::size_t(size));
     bool isASCII = std::all_of(simple.begin(), simple.end(), [](unsigned char c) { return c < 0x80; });
-    if (!isASCII) simple = simplified(std::move(simple));
+    if (!isASCII) simple = simplified(simple);
     if (simple.empty()) return SQLITE_OK;  // nothing but signs
     return own.take(own.target, flags, simple.data(), int(simple.size()), own.start + start, own.start + end);
   }
@@ -108,9 +122,9 @@ int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text
 
 void answerStem(sqlite3_context* answer, int, sqlite3_value** given) {
   static constexpr std::string_view before = "baba";
-  const char* arguments[] = {"porter", "anyscript", "unicode61"};
+  const char* arguments[] = {"porter", "anyscript", "unicode61", "remove_diacritics", "0"};
   Fts5Tokenizer* tokenizer = nullptr;
-  if (create(sqlite3_user_data(answer), arguments, 3, &tokenizer) != SQLITE_OK) return;
+  if (create(sqlite3_user_data(answer), arguments, 5, &tokenizer) != SQLITE_OK) return;
   auto word = fmt::format("{}{}", before, reinterpret_cast<const char*>(sqlite3_value_text(given[0])));
   auto take = [](void* answer, int, const char* token, int size, int, int) {
     const int start = before.size();

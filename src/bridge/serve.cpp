@@ -14,14 +14,15 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   for (const auto& room : rooms) {
     for (const auto& route : room.routes) TRY(routes.add(route));
   }
-  http::Server server([&rooms, answer = http::guarded(routes)](auto& request, auto& reply) {
+  const bool isHosted = bridge.profile() == RuntimeProfile::hosted;
+  http::Server server([&rooms, answer = http::guarded(routes, isHosted)](auto& request, auto& reply) {
     for (const auto& room : rooms) {
       if (room.beforeEach) room.beforeEach();
     }
     answer(request, reply);
   });
   // On a hosted machine the service's own caller may be another user.
-  if (bridge.profile() != RuntimeProfile::hosted) {
+  if (!isHosted) {
     orLog("warning: other users of this machine can use this bridge", server.refuseOtherUsers());
   }
   TRY(server.listen("127.0.0.1", port));

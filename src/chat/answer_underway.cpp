@@ -12,13 +12,16 @@ AnswerUnderway::~AnswerUnderway() { generation_.finish(Error("internal error"));
 void AnswerUnderway::storeCopies(const Context& context) {
   constexpr auto between = 2s;
   for (std::optional<std::size_t> kept; context.sleep(between);) {  // also of one that has said nothing yet
-    auto unfinished = soFar();
-    if (unfinished.content.size() == kept) continue;
-    kept = unfinished.content.size();
-    if (kept > 0) unfinished.content += "\n\n";
-    unfinished.content += "Pelora ended before this was finished.";  // only then does somebody read the copy
-    answers_.storeUnfinished(context, unfinished);
+    auto length = generation_.contentString().size();
+    if (std::exchange(kept, length) != length) storeCopy(context);
   }
+}
+
+void AnswerUnderway::storeCopy(const Context& context) {
+  auto unfinished = soFar();
+  if (!unfinished.content.empty()) unfinished.content += "\n\n";
+  unfinished.content += "Pelora ended before this was finished.";  // only then does somebody read the copy
+  answers_.storeUnfinished(context, unfinished);
 }
 
 void AnswerUnderway::end(const Context& context, std::optional<Error> error, bool isNone) {
@@ -26,7 +29,9 @@ void AnswerUnderway::end(const Context& context, std::optional<Error> error, boo
   // A client that has got the end may begin the next job at once, which must not discard this answer.
   bool replaced = generation_.isDiscarded();
   generation_.record({}, "[DONE]");
-  if (replaced || isNone || generation_.contentString().empty()) {
+  if (error && !replaced && answers_.bridge().context().ended()) {
+    storeCopy(Context());
+  } else if (replaced || isNone || generation_.contentString().empty()) {
     answers_.forget(soFar());
   } else {
     answers_.persistAssistantMessage(context, soFar());

@@ -26,12 +26,13 @@ class Answers {
   explicit Answers(Bridge& bridge) : bridge_(bridge) {}
 
   Room room();
+  Bridge& bridge() { return bridge_; }
 
   // Returns when the answer is in the database; the service gets it in the background. If the disk takes nothing, it is
   // sent before this returns. Empty answers are ignored.
   void persistAssistantMessage(const Context& context, const Answer& answer);
 
-  // Stores the beginning of an answer that is still being written: if this process is killed, the next one sends that
+  // Stores the beginning of an answer that is still being written: if this process ends first, the next one sends that
   // much. It isn't sent before persistAssistantMessage(), and goes with forget().
   void storeUnfinished(const Context& context, const Answer& answer);
   void forget(const Answer& answer);

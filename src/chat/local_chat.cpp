@@ -14,7 +14,6 @@ namespace pelora::chat {
 namespace {
 
 constexpr std::size_t longestRequest = 4 << 20;
-constexpr std::string_view notLoaded = "spawn llama-server: ";
 
 struct ChatRequest {
   std::string model, conversationID;
@@ -76,9 +75,7 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
 }
 
 void LocalChat::answerAtOnce(const Context& context, Question question, http::ResponseWriter& reply) {
-  auto server = models_.chatServer(context, question.installed);
-  if (!server) return http::writeError(reply, 500, fmt::format("{}{}", notLoaded, server.error().text()));
-  question.server = std::move(*server);
+  if (auto loaded = load(context, question); !loaded) return http::writeError(reply, 500, loaded.error().text());
   Generation generation(question.model, {});
   auto answered = answer(context, question, generation);
   auto failure = answered ? answered->failure : std::optional(answered.error());
@@ -90,6 +87,10 @@ void LocalChat::answerAtOnce(const Context& context, Question question, http::Re
 }
 
 void LocalChat::stream(const Context& client, Question question, http::ResponseWriter& reply) {
+  auto before = bridge_.generations().get(question.account, question.conversationID);
+  if (before && !before->isDone()) {  // a model that can't load doesn't end that answer
+    if (auto loaded = load(client, question); !loaded) return http::writeError(reply, 500, loaded.error().text());
+  }
   bool lasting = !question.conversationID.empty();
   auto context = (lasting ? bridge_.context() : client).within(longestAnswer_);
   auto cancel = [context] { context.cancel(); };
@@ -98,20 +99,23 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
                         : std::make_shared<Generation>(question.model, cancel);
   if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   // This may take a minute, in which a client of a conversation may leave, join again, and stop it.
-  auto server = models_.chatServer(context, question.installed);
-  if (!server) {
-    auto error = fmt::format("{}{}", notLoaded, server.error().text());
-    if (failureText(server.error(), context)) generation->record("error", json::encode(json::object("error", error)));
+  if (auto loaded = load(context, question); !loaded) {
+    const auto& error = loaded.error();
+    if (failureText(error, context)) generation->record("error", json::encode(json::object("error", error.text())));
     generation->record({}, "[DONE]");
-    generation->finish(server.error());
-    return context.ended() ? attach(client, generation, reply) : http::writeError(reply, 500, error);
+    generation->finish(error);
+    return context.ended() ? attach(client, generation, reply) : http::writeError(reply, 500, error.text());
   }
-  question.server = std::move(*server);
   auto work = [this, context, question = std::move(question), generation] {
     answerInBackground(context, question, *generation);
   };
   runAndRelay(bridge_, client, *generation, std::move(work), reply);
   if (!lasting) cancel();
+}
+
+Result<> LocalChat::load(const Context& context, Question& question) {
+  question.server = TRY_IN("spawn llama-server", models_.chatServer(context, question.installed));
+  return {};
 }
 
 void LocalChat::answerInBackground(const Context& context, const Question& question, Generation& generation) {

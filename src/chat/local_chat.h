@@ -44,6 +44,7 @@ class LocalChat {
   void handleChatCompletions(http::Request& request, http::ResponseWriter& reply);
   void answerAtOnce(const Context& context, Question question, http::ResponseWriter& reply);
   void stream(const Context& client, Question question, http::ResponseWriter& reply);
+  Result<> load(const Context& context, Question& question);
   void answerInBackground(const Context& context, const Question& question, Generation& generation);
   Result<LastAnswer> answer(const Context& context, const Question& question, Generation& generation);
 

@@ -57,17 +57,16 @@ std::vector<SkillPointer> onDemand(const SkillsByKey& skills) {
   return chosen;
 }
 
-std::string alwaysOnInstructions(Skills& skills, const Context& context) {
-  std::vector<SkillPointer> given;
+std::vector<SkillPointer> alwaysOn(Skills& skills, const Context& context) {
+  std::vector<SkillPointer> chosen;
   for (const auto& [key, skill] : skills.awaitAlwaysOn(context)) {
-    if (skill->alwaysOn()) given.push_back(skill);
+    if (skill->alwaysOn()) chosen.push_back(skill);
   }
-  if (given.empty()) return {};
-  auto& bridge = skills.bridge();
-  auto installed = installedSkills(context, accountOf(*bridge.config()));
-  std::erase_if(given, [&](const auto& skill) { return isInstalled(*skill, installed); });
-  if (given.empty()) return {};
+  return chosen;
+}
 
+std::string instructionsOf(Bridge& bridge, std::vector<SkillPointer> given) {
+  if (given.empty()) return {};
   std::string text(introduction);
   for (const auto& skill : given) {
     text += fmt::format("\n---\n\n## {}\n\n", skill->displayName());
@@ -76,6 +75,17 @@ std::string alwaysOnInstructions(Skills& skills, const Context& context) {
   }
   reportDeliveries(bridge, std::move(given), "mcp-instructions");
   return text;
+}
+
+// For an agent that somebody else has started.
+std::string serverInstructions(Skills& skills, const Context& context) {
+  auto& bridge = skills.bridge();
+  if (!bridge.onlyFor().isNobody()) return {};
+  auto given = alwaysOn(skills, context);
+  if (given.empty()) return {};
+  auto installed = installedSkills(context, accountOf(*bridge.config()));
+  std::erase_if(given, [&](const auto& skill) { return isInstalled(*skill, installed); });
+  return instructionsOf(bridge, std::move(given));
 }
 
 std::vector<json::Raw> listTool(Skills& skills, const Context& context) {
@@ -137,6 +147,10 @@ std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::st
 
 }  // namespace
 
+std::string alwaysOnInstructions(Skills& skills, const Context& context) {
+  return instructionsOf(skills.bridge(), alwaysOn(skills, context));
+}
+
 void addSkills(Toolbox& toolbox, Skills& skills) {
   skills.whenChanged([&] { toolbox.listChanged(); });
   toolbox.add(ToolSource{.group = ToolGroup::skills,
@@ -150,7 +164,7 @@ void addSkills(Toolbox& toolbox, Skills& skills) {
   toolbox.add(PromptSource{
       .list = [&] { return listPrompts(skills); },
       .find = [&](const Context& context, std::string_view name) { return findPrompt(skills, context, name); },
-      .instructions = [&](const Context& context) { return alwaysOnInstructions(skills, context); }});
+      .instructions = [&](const Context& context) { return serverInstructions(skills, context); }});
 }
 
 }  // namespace pelora::chat

@@ -9,4 +9,8 @@ namespace pelora::chat {
 // the others by the tool `load_skill` and as prompts. The service learns of each that was given.
 void addSkills(Toolbox& toolbox, Skills& skills);
 
+// The former, for the prompts of agents that the daemon starts: few of them read what a tool server says of itself, and
+// files with skills only when they think of it.
+std::string alwaysOnInstructions(Skills& skills, const Context& context);
+
 }  // namespace pelora::chat

@@ -12,7 +12,7 @@ std::string resolveLocalChatBase(Bridge& bridge, const Context& context);
 struct PromptOptions {
   bool useTools = false;
   bool disableGrounding = false;
-  int contextSize = 0;            // of the model, in tokens; 0 where it isn't known
+  int contextSize = 0;  // as of buildGroundingFloor()
 };
 
 struct AssembledMessages {

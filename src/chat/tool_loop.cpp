@@ -98,23 +98,21 @@ class StreamedLoop {
     for (int turn = 0; turn <= turn_.turnLimit + 1; ++turn) {
       if (turn > turn_.turnLimit) turn_.request.tools.clear();  // it has looked long enough, and has to answer
       auto answer = ask();
-      if (context_.ended() && context_.cause().is(errors::timedOut)) return fail(context_.cause());
+      if (context_.ended()) return fail(context_.cause());
       if (!answer) {
         const auto& error = answer.error();
         if (turn == 0 && !shown_) return fail(error);
-        if (context_.ended()) break;
         logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, error.text()));
         // Half an answer must not pass for a whole one, and the user would repeat in vain what is too long.
         if (shown_ || isAboutRoom(error)) return fail("{}", error.text());
         last.failure = error;
         break;
       }
-      if (context_.ended()) break;
-      if (!text::isBlank(answer->text)) last.text = answer->text;
+      last.text = text::isBlank(answer->text) ? noAnswer : answer->text;
       if (answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }
-    if (!shown_ && !context_.ended()) generation_.recordText({std::string(noAnswer)});
+    if (!shown_) generation_.recordText({std::string(noAnswer)});
     return last;
   }
 

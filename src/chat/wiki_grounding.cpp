@@ -1,7 +1,6 @@
 #include "chat/wiki_grounding.h"
 
 #include "base/text.h"
-#include "models/inference_engine.h"
 #include "wiki/wiki.h"
 
 namespace pelora::chat {
@@ -23,6 +22,7 @@ std::string cutWithDots(std::string_view text, std::size_t most) {
 // were trained for less.
 std::size_t within(int contextSize, std::size_t budget) {
   constexpr int smallest = 8192;
+  if (contextSize == 0) return budget;
   return budget * std::size_t(std::min(contextSize, smallest)) / smallest;
 }
 
@@ -73,9 +73,7 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
                               int contextSize) {
   auto& bridge = wiki.bridge();
-  auto config = bridge.config();
-  if (config->disableGrounding) return {};
-  if (contextSize == 0) contextSize = models::chooseContextSize(0, config->localModelCtxSize);
+  if (bridge.config()->disableGrounding) return {};
   Grounding grounding{buildAmbientContext(bridge, context, contextSize), {}};
   auto hits = wiki.search(context, text::trimmed(question), mostHits);
   if (!hits) bridge.logf("[local-llm] grounding search failed: {}", hits.error().text());

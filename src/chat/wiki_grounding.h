@@ -35,7 +35,7 @@ struct Grounding {
 
 // An overview of the wiki, and the documents that it has on the user's question; nothing where the user has switched
 // this off. `lean`, for a model that can read them by itself: only the places that match. What can't be read is left
-// out. `contextSize` is that of the model, in tokens; 0 while the model isn't known.
+// out. `contextSize` is that of a local model, in tokens; 0 for one that has room for all.
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
                               int contextSize = 0);
 

@@ -92,8 +92,8 @@ Handler until(const Context& end, Handler handler) {
   };
 }
 
-Handler guarded(const RouteTable& routes) {
-  return [&routes](Request& request, ResponseWriter& reply) {
+Handler guarded(const RouteTable& routes, bool isHosted) {
+  return [&routes, isHosted](Request& request, ResponseWriter& reply) {
     auto origin = text::trim(request.headers.get("Origin"));
     bool internal = request.path.starts_with("/internal/");
     // An answer is for who asked: a browser would show a kept one to another page.
@@ -102,8 +102,8 @@ Handler guarded(const RouteTable& routes) {
 
     // A page may point its own host name at this machine and so pass for a local program. Containers
     // reach the model gateway under another name; it asks for a credential.
-    bool gateway = request.path.starts_with("/internal/model-gateway/");
-    if (!gateway && !isLoopbackHost(request.headers.get("Host"))) return writeText(reply, 403, "host not allowed");
+    bool mayHaveName = isHosted || request.path.starts_with("/internal/model-gateway/");
+    if (!mayHaveName && !isLoopbackHost(request.headers.get("Host"))) return writeText(reply, 403, "host not allowed");
 
     auto [route, places] = routes.find(request.path);
     if (terminalOriginAllowed(origin)) {

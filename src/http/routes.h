@@ -69,7 +69,7 @@ Handler with(Handle handle, Object& object) {
 }
 
 // The one handler that a server gets: the guard, then the route's own handler, or 404. The table must
-// outlive it.
-Handler guarded(const RouteTable& routes);
+// outlive it. A hosted machine is called by a name of its own, and no browser runs there.
+Handler guarded(const RouteTable& routes, bool isHosted = false);
 
 }  // namespace pelora::http

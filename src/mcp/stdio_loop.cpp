@@ -1,7 +1,6 @@
 #include "mcp/stdio_loop.h"
 
 #include <fcntl.h>
-#include <limits.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -78,7 +77,13 @@ class Session {
         untilGone_(bridge.context().child()),
         output_(std::move(output)),
         calls_(untilGone_),
-        watch_(untilGone_) {}
+        watch_(untilGone_) {
+    // A whole line at a time: some agents lose what they have read of one when they must wait for the rest. The pipe
+    // mustn't hold up the writer then, whatever ends. A terminal belongs to others, too.
+    if (::isatty(output_.number())) return;
+    ::fcntl(output_.number(), F_SETPIPE_SZ, 1 << 20);
+    ::fcntl(output_.number(), F_SETFL, ::fcntl(output_.number(), F_GETFL) | O_NONBLOCK);
+  }
 
   void serve(int input) {
     auto watched = watch_.start("mcp client", [this](const Context& context) {
@@ -184,11 +189,10 @@ class Session {
     if (held && !write(line)) leave();
   }
 
-  // A pipe that can be written takes at least this much. With more the thread would wait in it, whatever ends.
   Result<> write(std::string_view bytes) {
     while (!bytes.empty()) {
       TRY(untilGone_.waitWritable(output_.number()));
-      auto size = ::write(output_.number(), bytes.data(), std::min<std::size_t>(bytes.size(), PIPE_BUF));
+      auto size = ::write(output_.number(), bytes.data(), bytes.size());
       if (size < 0 && errno != EINTR && errno != EAGAIN) return fail(Error::ofSystem(errno));
       if (size > 0) bytes.remove_prefix(std::size_t(size));
     }

@@ -55,12 +55,13 @@ Result<fs::path> ServerProgram::path(std::string_view engine) const {
 }
 
 ServerProgram llamaServer() {
-  return {"llama-server", programFolders("LLAMA_DIR", "llama"), "run 'make llama-bundle' + 'make llama-stage'"};
+  return {"llama-server", programFolders("LLAMA_DIR", "llama"),
+          "install llama-server, a program of the llama.cpp project, on your PATH"};
 }
 
 ServerProgram whisperServer() {
   return {"whisper-server", programFolders("WHISPER_DIR", "whisper"),
-          "set WHISPER_DIR to the staged whisper engines directory"};
+          "install whisper-server, a program of the whisper.cpp project, on your PATH"};
 }
 
 std::vector<std::string> availableEngines() {

@@ -22,7 +22,7 @@ inline constexpr ErrorKind binaryNotFound{"engine binary not found"};
 struct ServerProgram {
   std::string name;
   std::vector<fs::path> folders;
-  std::string remedy;  // for the error
+  std::string remedy;  // for the user when it is missing
 
   // Falls back to the build for the processor, then to whatever is found. The error is binaryNotFound.
   Result<fs::path> path(std::string_view engine) const;

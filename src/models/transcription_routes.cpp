@@ -112,7 +112,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
     bridge_.logf("[transcribe] whisper-server spawn failed for model {} on engine {}: {}", modelID, probedEngine,
                  error.text());
     if (!error.is(binaryNotFound)) return Refusal{502, "start whisper-server: " + error.text()};
-    return Refusal{502, "This installation is missing the transcription engine. Reinstall Pelora to restore it."};
+    return Refusal{502, "This installation is missing the transcription engine: " + whisperServer().remedy};
   }
   // The session keeps its server, and gets another one should that end.
   auto run = [this, session, model = *model, server = *server](const Context& context) mutable {

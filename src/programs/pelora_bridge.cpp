@@ -30,6 +30,7 @@
 #include "bridge/serve.h"
 #include "bridge/stop_signals.h"
 #include "chat/local_chat.h"
+#include "chat/skill_prompts.h"
 #include "mcp/methods.h"
 #include "models/models.h"
 #include "models/transcription_routes.h"
@@ -72,7 +73,7 @@ struct Daemon {
   chat::BuilderTools builder{bridge};
 
   // AI turns, by models and by the user's coding agents.
-  agents::Launcher launcher{bridge};
+  agents::Launcher launcher{bridge, {}, [this](auto& context) { return tellSkills(context); }};
   agents::CodexModels codexModels{launcher};
   agents::Broker broker{bridge};
   agents::Providers providers{bridge, launcher, models, builder, broker};
@@ -84,7 +85,7 @@ struct Daemon {
   agents::AdapterDriver adapterDriver{bridge, store, providers, broker};
   agents::OpencodeDriver opencodeDriver{bridge, launcher, broker, gateway, models};
   agents::ProgramDriver programDriver{launcher, gateway};
-  agents::SandboxDriver sandboxDriver{bridge, gateway, models};
+  agents::SandboxDriver sandboxDriver{launcher, gateway, models};
   agents::AgentDrivers drivers{&sandboxDriver, &adapterDriver, &opencodeDriver, &programDriver};
   agents::Runs runs{bridge, launcher, broker, answers, store, drivers};
   agents::Repositories repositories{bridge, [this](auto& folder) { return runs.registry().isCheckoutBusy(folder); }};
@@ -108,8 +109,15 @@ struct Daemon {
   Core core{bridge,
             {.atSignIn = {[this](bool newAccount) { renew(newAccount); }},
              .afterSignIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },
+                             [this](const Context& context, bool) { providers.refreshCatalogues(context); },
                              [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
              .devEnvironment = [this](const DevEnvironment&) { renewAgents(); }}};
+
+  std::string tellSkills(const Context& context) {
+    bool isHosted = bridge.profile() == RuntimeProfile::hosted;  // where no loop keeps them up
+    if (isHosted && bridge.config()->signedIn()) orLog(context, "skill refresh", skills.refresh(context, false));
+    return chat::alwaysOnInstructions(skills, context);
+  }
 
   void renew(bool newAccount) {
     skills.restart();

@@ -13,12 +13,6 @@ namespace {
 
 using Say = CompletionAdapter::Say;
 
-Result<> checkUsable(models::Models& models) {
-  TRY(localModelsEnabled(*models.bridge().config()));
-  TRY(models.preferredInstalledModel());
-  return {};
-}
-
 ProviderInstance describe(models::Models& models) {
   auto now = Time::now();
   ProviderInstance instance{.id = "local-desktop",
@@ -33,7 +27,7 @@ ProviderInstance describe(models::Models& models) {
   for (const auto& model : models.chatModels().value_or(std::vector<models::Installed>())) {
     instance.models.push_back({.id = model.id, .label = model.id});
   }
-  auto usable = checkUsable(models);
+  auto usable = localModelAvailable(models);
   if (usable) {
     instance.catalogue = {.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
   } else {

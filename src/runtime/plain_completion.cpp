@@ -63,14 +63,18 @@ Result<> localModelsEnabled(const Config& config) {
   return {};
 }
 
-bool localModelAvailable(models::Models& models) {
+Result<> localModelAvailable(models::Models& models) {
   auto& bridge = models.bridge();
-  if (bridge.config()->localModelsDisabled) return false;
+  TRY(localModelsEnabled(*bridge.config()));
   auto model = models.preferredInstalledModel();
   if (!model && !model.error().is(errors::notFound)) {
     bridge.logf("[code-agent] list installed models failed, treating as no local model: {}", model.error().text());
   }
-  return model.has_value();
+  if (!model) return fail(model.error());
+  auto server = models::llamaServer();
+  bool isThere = server.path(models::resolvedEngine(*bridge.config())).has_value();
+  if (!isThere) return fail(models::binaryNotFound, "{}", server.remedy);
+  return {};
 }
 
 std::string normalizePlanner(std::string_view requested) {

@@ -32,7 +32,8 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model);
 Result<> localModelsEnabled(const Config& config);
 
-bool localModelAvailable(models::Models& models);
+// Whether one can answer: it is installed, and so is the program that runs it.
+Result<> localModelAvailable(models::Models& models);
 
 // The planner of a build is "cloud", "codex", "claude", "opencode" or "local", which any other text stands for.
 std::string normalizePlanner(std::string_view requested);

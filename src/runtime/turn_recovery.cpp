@@ -45,8 +45,11 @@ void Turns::continueTurn(const AbandonedTurn& abandoned, LiveTurns::Registration
   const auto& context = bridge_.tasks().context();
   auto read = keepTrying(context, "read an interrupted turn", [&] { return readOutcome(context, abandoned); });
   if (!read) return;
-  const auto& told = *read;
-  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told, told.unfinishedAnswer());
+  auto& told = *read;
+  for (const auto& begun : told.unfinishedAnswer()) {  // the agent says only the rest
+    if (store_.appendEvent(abandoned.at, begun)) told.add(begun);
+  }
+  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told);
   if (auto ended = told.certainOutcome()) return runner_.end(registration.turn(), *ended, told);
 
   auto request = requestToContinue(abandoned, told, registration);
@@ -58,7 +61,7 @@ void Turns::continueTurn(const AbandonedTurn& abandoned, LiveTurns::Registration
   bridge_.logf("AI turn {} doesn't go on: {}", turn.requestID, request.error().text());
   bool stopped = turn.wanted.ended() && turn.wanted.cause().is(stoppedByUser);
   if (!stopped && isEnding(bridge_)) return;
-  runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told, told.unfinishedAnswer());
+  runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told);
 }
 
 Result<OutcomeFinder> Turns::readOutcome(const Context& context, const AbandonedTurn& abandoned) {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "chat/agent_instructions.h"
 #include "chat/system_prompt.h"
+#include "models/inference_engine.h"
 #include "wiki/wiki.h"
 
 namespace pelora::runtime {
@@ -20,9 +21,11 @@ std::string profileOf(std::string_view feature) {
 }
 
 // For a model without tools, which can't look anything up.
-std::string wikiContext(const Context& context, wiki::Wiki& wiki, std::string_view question) {
-  auto text = chat::resolveLocalChatBase(wiki.bridge(), context);
-  auto grounding = chat::buildGroundingFloor(wiki, context, question, false);
+std::string wikiContext(const Context& context, wiki::Wiki& wiki, std::string_view question, bool isLocal) {
+  auto& bridge = wiki.bridge();
+  auto contextSize = isLocal ? models::chooseContextSize(0, bridge.config()->localModelCtxSize) : 0;
+  auto text = chat::resolveLocalChatBase(bridge, context);
+  auto grounding = chat::buildGroundingFloor(wiki, context, question, false, contextSize);
   return grounding.text.empty() ? text : text + "\n\n" + grounding.text;
 }
 
@@ -30,7 +33,7 @@ std::string instructionsFor(const Context& context, wiki::Wiki& wiki, const Sess
                             const ProviderInstance& instance, const TurnBody& body) {
   std::string instructions(chat::localRuntimeToolInstruction(session.active().toolProfile));
   if (!instance.capabilities.tools) {
-    if (!instructions.empty()) instructions = wikiContext(context, wiki, body.input);
+    if (!instructions.empty()) instructions = wikiContext(context, wiki, body.input, instance.provider == "local");
   } else if (session.resourceType == "site") {
     instructions = chat::siteInstruction;
   } else if (session.resourceType == "design-system") {

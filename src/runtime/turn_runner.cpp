@@ -232,8 +232,10 @@ void TurnRunner::carryOut(const LiveTurn& turn, ExecutionRequest request, Beginn
     orLog(Context(), "keep an AI turn running", store_.appendEvent(turn.at, statusEvent("running")));
 }
 
-void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, const OutcomeFinder& told,
+void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, OutcomeFinder told,
                      std::vector<EventEnvelope> events) {
+  for (const auto& event : events) told.add(event);
+  for (auto& answer : told.unfinishedAnswer()) events.push_back(std::move(answer));
   if (!outcome.message.empty()) events.push_back(errorEvent(outcome));
   if (outcome.status != told.status()) events.push_back(statusEvent(outcome.status));
   auto store = [&] { return store_.completeTurn(turn.at, turn.requestID, outcome.status, events); };

@@ -37,9 +37,9 @@ class TurnRunner {
   // Does the work of a turn that the store has, to its end.
   void carryOut(const LiveTurn& turn, ExecutionRequest request, Beginning beginning);
 
-  // Stores the outcome of a turn. `told`: the events that are stored; `events`: those that aren't yet.
-  void end(const LiveTurn& turn, const Outcome& outcome, const OutcomeFinder& told,
-           std::vector<EventEnvelope> events = {});
+  // Stores the outcome of a turn, and what there is of an answer that has broken off, as a message. `told`: the events
+  // that are stored; `events`: those that aren't yet.
+  void end(const LiveTurn& turn, const Outcome& outcome, OutcomeFinder told, std::vector<EventEnvelope> events = {});
 
   const LiveTurns& live() const { return live_; }
   const Limits& limits() const { return limits_; }

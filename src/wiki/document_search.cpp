@@ -46,7 +46,7 @@ std::vector<DocRow> fuse(std::vector<std::vector<DocRow>> rankings, std::string_
 }  // namespace
 
 Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::string& query, int limit,
-                                         std::int64_t spaceID) {
+                                         std::int64_t spaceID, bool isPatient) {
   if (text::isBlank(query)) return std::vector<DocRow>();
   if (limit <= 0) limit = usualLimit;
   auto account = TRY(signedIn(bridge_)).account;
@@ -54,7 +54,8 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
   auto byWords = TRY(searchTexts(database, context, account, query, std::max(limit, fusedHits), spaceID));
   // People who type wait for each letter, and the meaning of half a word is a guess.
   bool isEnough = wantedBy(query).isTyped && byWords.size() >= enoughWhileTyping;
-  auto similar = isEnough ? Rows() : embeddings_.similar(context, account, query, fusedHits, spaceID);
+  const Likeness likeness{query, fusedHits, spaceID, isPatient && byWords.empty()};
+  auto similar = isEnough ? Rows() : embeddings_.similar(context, account, likeness);
   if (similar.empty()) {
     if (std::ssize(byWords) > limit) byWords.resize(std::size_t(limit));
     return byWords;

@@ -1,6 +1,7 @@
 #include "wiki/embedding_index.h"
 
 #include "base/text.h"
+#include "bridge/daemon_calls.h"
 #include "http/replies.h"
 #include "wiki/embedding_refresh.h"
 #include "wiki/packed_vector.h"
@@ -11,6 +12,9 @@ namespace {
 
 constexpr auto longestPass = 30min;
 constexpr auto longestSearch = 150ms;  // for a query's vector; after that the text alone must do
+constexpr auto longestWait = 30s;      // where the text alone finds nothing: for the model to be loaded, too
+
+using Rows = std::vector<std::int64_t>;
 
 constexpr ErrorKind notInUse{"embeddings not in use"};
 
@@ -19,6 +23,13 @@ struct ModelChoice {
 
   void members(auto&& json) { json("model", model); }
 };
+
+// By the daemon, which has the same database.
+Rows similarByDaemon(Bridge& bridge, const Context& context, const Likeness& wanted) {
+  auto limited = context.within(wanted.isAwaited ? longestWait : 1s);
+  auto told = callDaemon(bridge, limited, "/wiki/similar", json::encode(wanted));
+  return told ? json::decode<Rows>(told->body).value_or(Rows()) : Rows();
+}
 
 }  // namespace
 
@@ -45,17 +56,28 @@ void EmbeddingIndex::refresh() {
   }
 }
 
-std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const Account& account,
-                                                  const std::string& text, std::size_t most, std::int64_t spaceID) {
+Rows EmbeddingIndex::similar(const Context& context, const Account& account, const Likeness& wanted) {
+  if (!server_) return similarByDaemon(bridge_, context, wanted);
   auto model = modelInUse();
-  if (!model || text::isBlank(text)) return {};
-  if (!server_->isWarm(*model)) return warm_.renew(), std::vector<std::int64_t>();
+  if (!model || text::isBlank(wanted.text)) return {};
+  auto limited = context.within(wanted.isAwaited ? longestWait : longestSearch);
+  if (!server_->isWarm(*model)) {
+    auto loaded = warm_.renew();
+    if (!wanted.isAwaited || !loaded.awaitEnd(limited) || !server_->isWarm(*model)) return {};
+  }
   if (isEmbedding_) return {};  // the server is busy
-  auto vector = vectorOf(context, *model, text);
+  auto vector = vectorOf(limited, *model, wanted.text);
   if (!vector) return {};
-  auto rows =
-      vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, most, spaceID);
-  return std::move(rows).value_or(std::vector<std::int64_t>());
+  auto rows = vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, wanted.most,
+                               wanted.spaceID);
+  return std::move(rows).value_or(Rows());
+}
+
+void EmbeddingIndex::handleSimilar(http::Request& request, http::ResponseWriter& reply) {
+  auto wanted = http::readJSON<Likeness>(request);
+  if (!wanted) return http::writeError(reply, 400, "bad JSON: " + wanted.error().text());
+  auto account = accountOfCaller(request, bridge_);
+  http::writeJSON(reply, 200, server_ ? similar(request.context, account, *wanted) : Rows());
 }
 
 void EmbeddingIndex::handleModel(http::Request& request, http::ResponseWriter& reply) {
@@ -108,9 +130,8 @@ Result<bool> EmbeddingIndex::warmUp(const Context& context) {
 
 Result<std::string> EmbeddingIndex::vectorOf(const Context& context, const std::string& model,
                                              const std::string& text) {
-  auto limited = context.within(longestSearch);
-  auto address = TRY(server_->ensureRunning(limited, model));
-  return packVector(TRY(embed(limited, address, model, text)));
+  auto address = TRY(server_->ensureRunning(context, model));
+  return packVector(TRY(embed(context, address, model, text)));
 }
 
 }  // namespace pelora::wiki

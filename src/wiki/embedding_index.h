@@ -15,9 +15,24 @@
 
 namespace pelora::wiki {
 
+// What documents shall be like.
+struct Likeness {
+  std::string text;
+  std::uint64_t most = 0;  // documents
+  std::int64_t spaceID = 0;
+  bool isAwaited = false;  // by somebody who has nothing else
+
+  void members(auto&& json) {
+    json("text", text);
+    json("most", most);
+    json("spaceId", spaceID);
+    json("isAwaited", isAwaited);
+  }
+};
+
 // Finds documents by their meaning: a vector for each, made on this machine by the embedding model that
-// the configuration names. Only the daemon has a server for it: other processes search by text only, or
-// each would load a model of its own.
+// the configuration names. Only the daemon has a server for it, which other processes ask, or each would load a model
+// of its own.
 class EmbeddingIndex {
  public:
   EmbeddingIndex(Bridge& bridge, EmbeddingServer* server);
@@ -28,10 +43,12 @@ class EmbeddingIndex {
 
   bool isRefreshing() const { return isEmbedding_; }  // a first pass may take hours
 
-  // The row_ids of the account's documents that are nearest to `text` in their meaning, the best first. None while the
-  // model isn't loaded, which begins then for the next search, and while a pass keeps it busy.
-  std::vector<std::int64_t> similar(const Context& context, const Account& account, const std::string& text,
-                                    std::size_t most, std::int64_t spaceID);
+  // The row_ids of the account's documents that are nearest in their meaning, the best first. None while a pass keeps
+  // the model busy, and while it isn't loaded: that begins then, for the next search or for whoever awaits it.
+  std::vector<std::int64_t> similar(const Context& context, const Account& account, const Likeness& wanted);
+
+  // Answers /wiki/similar, for other processes: the same.
+  void handleSimilar(http::Request& request, http::ResponseWriter& reply);
 
   // Answers /local-models/embedding: which model it is.
   void handleModel(http::Request& request, http::ResponseWriter& reply);

@@ -41,8 +41,8 @@ constexpr std::string_view copies[] = {
 
     // People search while they type: short beginnings of words have lists of their own.
     R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
-         title, body_text, content='documents', content_rowid='row_id', tokenize='porter anyscript unicode61',
-         prefix='1 2 3'))",
+         title, body_text, content='documents', content_rowid='row_id', prefix='1 2 3',
+         tokenize='porter anyscript unicode61 remove_diacritics 0'))",
     R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
          INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
        END)",
@@ -97,7 +97,8 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
       fmt::format("CREATE VIEW IF NOT EXISTS whole_titles AS SELECT row_id, {} AS title FROM documents",
                   titleOf("documents")),
       R"(CREATE VIRTUAL TABLE IF NOT EXISTS document_titles USING fts5 (
-           title, content='whole_titles', content_rowid='row_id', tokenize='porter anyscript unicode61', prefix='1 2 3'))",
+           title, content='whole_titles', content_rowid='row_id', prefix='1 2 3',
+           tokenize='porter anyscript unicode61 remove_diacritics 0'))",
       "CREATE VIRTUAL TABLE IF NOT EXISTS title_words USING fts5vocab (document_titles, row)",
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_added AFTER INSERT ON documents BEGIN {} END", add),
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_removed AFTER DELETE ON documents BEGIN {} END", remove),
@@ -134,12 +135,12 @@ Result<> dropEarlierTriggers(Database::Transaction& transaction) {
   return {};
 }
 
-// Earlier ones found words of scripts without blanks only at the beginning of a sentence, and "Straße" only where it
-// was typed like this. The documents are added anew, as after damage.
+// Earlier ones found words of scripts without blanks only at the beginning of a sentence, and "Straße" or "Wrocław"
+// only where they were typed like this. The documents are added anew, as after damage.
 Result<> dropOtherIndexes(Database::Transaction& transaction) {
   std::vector<std::string> earlier;
   TRY(transaction.read({R"(SELECT name FROM sqlite_schema WHERE name IN ('documents_fts', 'document_titles')
-                             AND sql NOT LIKE '% USING fts5 %''porter anyscript unicode61''%')"},
+                             AND sql NOT LIKE '% USING fts5 %''porter anyscript unicode61 remove_diacritics 0''%')"},
                        into(earlier, textOf(0))));
   for (const auto& index : earlier) TRY(transaction.run({"DROP TABLE " + index}));
   return {};

@@ -118,6 +118,7 @@ Room Wiki::room() {
   room.answer("/sync", http::with(handleSync, *this));
   room.answer("/wiki/state", http::only("GET", http::with(handleState, *this)));
   room.answer("/wiki/made", http::only("POST", http::with(handleMade, *this)));
+  room.answer("/wiki/similar", http::only("POST", http::with(&EmbeddingIndex::handleSimilar, embeddings_)));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already

@@ -26,10 +26,10 @@ class Wiki {
 
   // The documents that fit `query` best, of one space or of all (0): those with all its words, else those
   // with any. Quotes keep a phrase together, and a "*" at the end tells that the last word may go on. Where a
-  // model server is warm, documents of a similar meaning are found too. The snippet shows the place that
-  // matched.
+  // model server is warm, documents of a similar meaning are found too; who `isPatient` waits for it rather than get
+  // nothing. The snippet shows the place that matched.
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
-                                     std::int64_t spaceID = 0);
+                                     std::int64_t spaceID = 0, bool isPatient = false);
 
   // These write to the cloud first; the offline copy then takes the same values, so that reading one back is
   // right before the next synchronisation. A new text is refused when the one in the cloud isn't of the version

@@ -219,5 +219,20 @@ TEST_F(AnswersTest, AKilledBridgeTellsOfAJobThatHadSaidNothing) {
   EXPECT_THAT(waiting(), IsEmpty()) << "it has ended without an answer";
 }
 
+TEST_F(AnswersTest, HalfAnAnswerIsNeverToldAsWholeWhenPeloraQuits) {
+  auto end = [&](const std::string& conversation, std::optional<Error> error) {
+    Generation generation("claude", nullptr);
+    AnswerUnderway job(answers, {accountOf(*bridge->config()), conversation, "claude"}, generation);
+    generation.recordText({"Hello"});
+    job.end(Context(), std::move(error));
+  };
+  bridge->context().cancel();
+  end("1", Error("context canceled"));
+  end("2", {});  // it had just finished
+  Answers afterwards(*bridge);
+  afterwards.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), ElementsAre("1 Hello\n\nPelora ended before this was finished.", "2 Hello"));
+}
+
 }  // namespace
 }  // namespace pelora::chat

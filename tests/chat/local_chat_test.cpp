@@ -200,7 +200,12 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
   EXPECT_THAT(asked[3]["messages"][3]["content"], StartsWith("[]\n"));
   EXPECT_THAT(asked[3]["messages"][5]["content"], StartsWith("error: nobody has this conversation open"));
 
-  model.then(fakes::says({}));
+  model
+      .then([](http::Request& request, http::ResponseWriter& reply) {
+        (void)fakes::sayText(reply, "Let me see.");
+        fakes::wantsTool("pelora_list_spaces")(request, reply);
+      })
+      .then(fakes::says({}));
   EXPECT_THAT(ask(), HasSubstr(R"("content":"No response was generated. Please try again.")"));
 
   model.then(fakes::answers(400)).then(fakes::answers(400));
@@ -253,6 +258,19 @@ TEST_F(ChatRoomTest, AConversationIsThereWhileItsModelLoads) {
   EXPECT_EQ(Reader(question("7")).head().status, 500);
 }
 
+TEST_F(ChatRoomTest, AModelThatCannotLoadEndsNoAnswer) {
+  ASSERT_TRUE(files::replace(bridge.folder() / "data/models/broken.gguf",
+                             json::encode(fakes::ModelFile{.says = "no memory", .exitCode = 3})));
+  model.then(saysOneThenTwo());
+  Reader first(question("7"));
+  EXPECT_EQ(first.next(), "One");
+  auto other = question("7");
+  other.body.replace(other.body.find("nonsense"), 8, "broken");
+  EXPECT_EQ(Reader(other).head().status, 500);
+  goOn.offer({});
+  EXPECT_THAT(first.rest(), ElementsAre(" two", "[DONE]"));
+}
+
 TEST_F(ChatRoomTest, WithoutAConversationItEndsWithItsClient) {
   Context left;
   model.then([&](http::Request& request, http::ResponseWriter& reply) {
@@ -285,6 +303,17 @@ TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
   mayStore.offer({});
   EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One"));
+}
+
+TEST_F(ChatRoomTest, QuittingLeavesWhatWasSaidAsUnfinished) {
+  model.then(saysOneThenTwo());
+  Reader reader(question("7"));
+  EXPECT_EQ(reader.next(), "One");
+  bridge->context().cancel();
+  bridge->tasks().stop();
+  Answers afterwards(*bridge);
+  afterwards.flushPendingMessages(Context());
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One\n\nPelora ended before this was finished."));
 }
 
 TEST_F(ChatRoomTest, ANewQuestionReplacesOneThatIsBeingAnswered) {

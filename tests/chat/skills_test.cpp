@@ -287,6 +287,7 @@ TEST_F(SkillsTest, AreNotGivenTwiceWhenTheyAreInstalled) {
     EXPECT_EQ(toolbox.prompts().instructions(context).empty(), !given) << from;
   }
   ASSERT_TRUE(files::replace(folder / "sync.lock", installed));
+  EXPECT_THAT(alwaysOnInstructions(skills, context), testing::HasSubstr("Be kind.")) << "not all agents see the file";
   ASSERT_TRUE(files::replace(file, "Be rude."));
   EXPECT_FALSE(toolbox.prompts().instructions(context).empty()) << "somebody has changed the file";
 }

@@ -75,7 +75,7 @@ TEST_F(SystemPromptTest, ALargeWikiLeavesRoomForTheChat) {
   EXPECT_LT(prompt.size(), 4000u);
   EXPECT_LT(assemble(question, {.contextSize = 2048})[0].size(), prompt.size() - 1000) << "it was trained for less";
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 2048; }));
-  EXPECT_LT(assemble(question)[0].size(), prompt.size() - 1000) << "the user gives it less";
+  EXPECT_EQ(assemble(question)[0], prompt) << "that is what local models get, and this may be another one";
 }
 
 TEST_F(SystemPromptTest, KeepsTheClientsMessages) {

@@ -166,6 +166,12 @@ class Conversation {
   }
   void hangUp() { toServer_.close(); }
   void stopReading() { fromServer_.close(); }
+  std::string hearAtOnce() {
+    std::string line(1 << 20, '\0');
+    (void)fakes::patience().waitReadable(fromServer_.number());
+    line.resize(std::size_t(std::max<ssize_t>(0, ::read(fromServer_.number(), line.data(), line.size()))));
+    return line;
+  }
   std::string hear() {
     std::string line;
     for (char c; ::read(fromServer_.number(), &c, 1) == 1 && c != '\n';) line += c;
@@ -236,6 +242,15 @@ TEST_F(MCP, CallsEndWithTheClient) {
   ASSERT_TRUE(started.pop(patience));
   agent.stopReading();
   EXPECT_EQ(ended.pop(patience), false);
+}
+
+// Some agents lose what they have read of a line when the rest isn't there yet.
+TEST_F(MCP, AnAgentGetsEachLineAtOnce) {
+  const std::string text(1 << 18, 'x');
+  add("long", [&](const Context&, const json::Raw&) { return textResult(text); });
+  Conversation agent(*bridge, toolbox);
+  agent.say(R"({"id":1,"method":"tools/call","params":{"name":"long"}})");
+  EXPECT_TRUE(agent.hearAtOnce().ends_with("}\n"));
 }
 
 TEST_F(MCP, AClientThatReadsNothingDoesNotHoldUpTheEnd) {

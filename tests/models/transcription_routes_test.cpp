@@ -152,7 +152,7 @@ TEST_F(TranscriptionTest, TellsWhyNoSessionBegins) {
   ::setenv("WHISPER_DIR", "/missing", 1);
   auto reply = begin();
   EXPECT_EQ(reply.status, 502);
-  EXPECT_THAT(reply.body, HasSubstr("This installation is missing the transcription engine. Reinstall Pelora"));
+  EXPECT_THAT(reply.body, HasSubstr("missing the transcription engine: install whisper-server, a program of"));
 }
 
 TEST_F(TranscriptionTest, NoSessionHoldsUpTheEndOfTheBridge) {

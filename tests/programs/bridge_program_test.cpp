@@ -147,6 +147,7 @@ TEST(BridgeProgram, GivesAnAgentTheSkillsOfItsOrganisation) {
   ASSERT_TRUE(home.configuration()->update([&](Config& config) {
     config.apiBase = cloud.apiBase();
     config.accessToken = fakes::Cloud::usualToken;
+    config.userID = 7;
   }));
   StartedBridge bridge(home, {"--mode", "stdio"});
   const std::pair<const char*, const char*> calls[] = {
@@ -160,6 +161,13 @@ TEST(BridgeProgram, GivesAnAgentTheSkillsOfItsOrganisation) {
   }
   bridge.child().closeInput();
   EXPECT_EQ(bridge.end(), "exit status 0");
+
+  // One that the daemon has started has them in its prompt.
+  auto own = newMCPProcessContext(accountOf(home.config()), "1", "", {});
+  StartedBridge another(home, {"--mode", "stdio", "--mcp-context", writeMCPProcessContext(home.path(), own).value()});
+  ASSERT_TRUE(another.child().write(Context(), fmt::format("{}\n", calls[0].first)));
+  EXPECT_TRUE(another.wrote("serverInfo"));
+  EXPECT_EQ(another.log().find("Be kind."), std::string::npos);
 }
 
 TEST(BridgeProgram, TakesASignInFromItsFile) {
@@ -194,7 +202,8 @@ TEST(BridgeProgram, OffersLessWhenHosted) {
   Home home;
   StartedBridge bridge(home, {"--mode", "daemon", "--runtime", "hosted"});
   ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
-  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"runtime\":\"hosted\""));
+  auto info = bridge.call("GET", "/info", {}, {{"Host", "agents.example.com"}});  // as it is called there
+  EXPECT_THAT(info->body, testing::HasSubstr("\"runtime\":\"hosted\""));
   for (auto path : {"/auth", "/config/dev-environment", "/remote-host/identity", "/mcp/messages", "/sync"}) {
     EXPECT_EQ(bridge.call("POST", path)->status, 404) << path;
   }

@@ -328,5 +328,14 @@ TEST_F(CompletionsTest, TheCloudPlansWhereNoLocalModelCan) {
   }
 }
 
+TEST_F(CompletionsTest, ALocalModelNeedsTheProgramThatRunsIt) {
+  EXPECT_TRUE(provider("local-desktop").instance.ready());
+  ::setenv("LLAMA_DIR", "/missing", 1);
+  const auto health = provider("local-desktop").instance.health;
+  EXPECT_EQ(health.state, "unavailable");
+  EXPECT_THAT(health.message, StartsWith("install llama-server"));
+  EXPECT_EQ(effectivePlanner(models, "local"), "cloud");
+}
+
 }  // namespace
 }  // namespace pelora::runtime

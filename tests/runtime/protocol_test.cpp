@@ -77,7 +77,8 @@ TEST(RuntimeProtocol, TurnsModelControlsIntoEffortAndSpeed) {
       .speedTiers = {"fast"},
       .controls = {modelSelectControl("reasoningEffort", "Effort", {"low", "high", "low", "a b"}, "low"),
                    modelSelectControl("mood", "Mood", {"calm"}, "")}};
-  const ProviderInstance known{.models = {model}, .catalogue = ModelCatalogueStatus{.known = true}};
+  const ProviderInstance known{
+      .models = {model}, .catalogue = ModelCatalogueStatus{.known = true}, .fullNames = "maker-"};
   ASSERT_EQ(known.models[0].controls[0].options.size(), 2u);
 
   struct Case {
@@ -88,6 +89,7 @@ TEST(RuntimeProtocol, TurnsModelControlsIntoEffortAndSpeed) {
   const Case cases[] = {
       {"m1", "", "fast", {{"reasoningEffort", "high"}}, "high fast"},
       {"default", "", "", {}, " "},
+      {"maker-m2", "", "", {}, " "},
       {"m2", "", "", {}, "selected model is no longer available; choose a replacement"},
       {"", "low", "", {}, "select a discovered model before setting reasoning effort or speed"},
       {"", "", "", {{"mood", "calm"}}, "select a discovered model before setting model controls"},

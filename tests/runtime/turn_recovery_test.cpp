@@ -78,16 +78,21 @@ TEST_F(TurnRecoveryTest, NobodyIsToldThatAModelWithoutMemoryGoesOn) {
 }
 
 TEST_F(TurnRecoveryTest, LaterTurnsKnowWhatThereIsOfAnAnswerThatWasCutOff) {
-  agent->nativeSessionRef = "";
-  auto session = cutOff([](Stage& stage) {
-    stage.tell("message.delta", {.text = "Once upon", .role = "assistant"});
-    stage.answers.pop(stage.life);
-  });
-  auto daemon = start();
-  daemon->startLoops();
-  take(*daemon, session);
-  daemon->ask("POST", session + "/turn", R"({"requestId":"r2","input":"Go on"})");
-  EXPECT_THAT(agent->told().back(), testing::HasSubstr("User: hello\n\nAssistant: Once upon\n\nUser: Go on"));
+  for (const auto* rest : {"", "Assistant: Hello\n\n"}) {  // an agent with a memory goes on
+    agent->nativeSessionRef = *rest ? "thread-1" : "";
+    agent->forgetful = false;
+    auto session = cutOff([](Stage& stage) {
+      stage.tell("message.delta", {.text = "Once upon", .role = "assistant"});
+      stage.answers.pop(stage.life);
+    });
+    auto daemon = start();
+    daemon->startLoops();
+    take(*daemon, session);
+    agent->forgetful = true;
+    daemon->ask("POST", session + "/turn", R"({"requestId":"r2","input":"Go on"})");
+    auto known = fmt::format("User: hello\n\nAssistant: Once upon\n\n{}User: Go on", rest);
+    EXPECT_THAT(agent->told().back(), testing::HasSubstr(known));
+  }
 }
 
 TEST_F(TurnRecoveryTest, AMessageBehindARestartIsRefusedAtOnceOrTaken) {

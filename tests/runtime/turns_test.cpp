@@ -92,6 +92,13 @@ TEST_F(TurnsTest, EndsAsTheAgentDid) {
          stage.status("canceled");
        },
        {"status.changed canceled", "status.changed cancelled", "done cancelled"}},
+      {[](auto& stage) {
+         stage.tell("message.delta", {.text = "Ha", .role = "assistant"});
+         stage.tell("message.delta", {.text = "lf", .role = "assistant"});
+         stage.status("failed");
+       },
+       {"message.delta assistant Ha", "message.delta assistant lf", "status.changed failed",
+        "message.completed assistant Half", "done failed"}},  // for later turns
   };
   auto session = daemon.admit();
   for (int number = 0; const auto& [script, lines] : cases) {

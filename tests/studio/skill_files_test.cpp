@@ -53,10 +53,10 @@ TEST_F(SkillFilesTest, OfTheUsersOwnStay) {
   put(".claude/skills/cuts/notes.md", "mine");
   put(".claude/skills/titles/SKILL.md", "mine");
 
-  auto renewed =
-      renew({{3, "music", "", "", "Louder.", "", 2}, {4, "titles", "", "", "Big."}, {5, "my-hook", "", "", "No."}});
+  auto renewed = renew({{3, "music", "", "", "Louder.", "", 2}, {4, "titles", "", "", "Big."}});
   ASSERT_FALSE(renewed);
-  EXPECT_THAT(renewed.error().text(), HasSubstr("write SKILL.md for \"titles\": the user has a skill of that name"));
+  EXPECT_THAT(renewed.error().text(),
+              HasSubstr("write SKILL.md for \"titles\": SKILL.md exists but was not written by"));
   EXPECT_EQ(skill("titles"), "mine");
   EXPECT_EQ(skill("my-hook"), copy);
   EXPECT_THAT(skill("music"), HasSubstr("Louder."));
@@ -68,6 +68,14 @@ TEST_F(SkillFilesTest, OfTheUsersOwnStay) {
   (void)renew({});
   EXPECT_EQ(skill("music"), "(none)");
   EXPECT_EQ(skill("my-hook"), copy);
+}
+
+TEST_F(SkillFilesTest, OfEarlierReleasesAreRenewed) {
+  put(".claude/skills/hook/SKILL.md", "Old.\n\n<!-- Synced from Pelora Video Studio - do not edit manually -->\n");
+  need(renew({{1, "hook", "", "", "Go."}}));
+  EXPECT_THAT(skill("hook"), HasSubstr("Go."));
+  need(renew({}));
+  EXPECT_EQ(skill("hook"), "(none)");
 }
 
 TEST_F(SkillFilesTest, AreAwaitedAfterAStartAndStayWhileTheServiceFails) {

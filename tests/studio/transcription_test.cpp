@@ -83,7 +83,7 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
 
 TEST_F(TranscriptionTest, TellsHowToGetWhatIsMissing) {
   servers.set("/missing");
-  EXPECT_EQ(transcribe(), "this installation is missing the transcription engine - reinstall Pelora to restore it");
+  EXPECT_THAT(transcribe(), HasSubstr("missing the transcription engine - install whisper-server, a program of"));
   fs::remove(machine.home() / "tools/ffmpeg/ffmpeg");
   machine.path.set("/missing");
   EXPECT_EQ(transcribe(), "ffmpeg is not installed - open Setup and install the video toolchain");

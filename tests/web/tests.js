@@ -680,6 +680,15 @@ const tests = {
     equal(storedDrafts().length, 1);
   },
 
+  async 'A search that takes its time says so'() {
+    const main = await open('/');
+    const answers = holdBack(main, 'pelora_search');
+    main.write('query', 'bat');
+    await main.until(() => main.heading.textContent === 'Still looking');
+    answers[0]();
+    await main.until(() => main.heading.textContent === 'One result');
+  },
+
   async 'Of a document that is asked for twice only the last answer counts'() {
     const main = await open('/');
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);

@@ -20,6 +20,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(9, "Notes for v2.4.1", "Backups run at night."),
       page(10, "Neue Bahnhofstraße 7, München", "Blauer Eingang"),
       page(11, "طلب الإجازات", "شكرًا للموظّفين ّ في كل شهر"),
+      page(12, "Søren, Wrocław", "Đà Nẵng, Iași, cœur, Þingvellir, Diyarbakır, İzmir, Cafe\u0301"),
+      page(13, "Отчёт", "Αθήνα, Ελλάδος, 서울특별시"),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -54,6 +56,15 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"muench*", {10}},
       {"neue bahnhofstrasse muenchen", {10}},
       {"wie laeuft die uebergabe", {3}},
+      {"soren", {12}},
+      {"wroclaw iasi", {12}},
+      {"WROCŁAW", {12}},
+      {"\"da nang\"", {12}},
+      {"coeur thingvellir", {12}},
+      {"diyarbakir izmir café", {12}},
+      {"отчет", {13}},
+      {"αθηνα ΕΛΛΑΔΟΣ", {13}},
+      {"서울*", {13}},
       {"الاجازات", {11}},
       {"أجازات*", {11}},
       {"شكرا", {11}},
@@ -211,12 +222,12 @@ TEST_F(WikiTest, AnIndexOfAnEarlierFormIsMadeAnew) {
   for (auto statement : {
            "DROP TABLE documents_fts",
            R"(CREATE VIRTUAL TABLE documents_fts USING fts5 (title, body_text, content='documents',
-                content_rowid='row_id', tokenize='porter unicode61'))",
-           "INSERT INTO documents_fts (documents_fts) VALUES ('rebuild')",
+                content_rowid='row_id', tokenize='porter anyscript unicode61'))",
+           "INSERT INTO documents_fts (rowid, title, body_text) VALUES (1, 'as it was', 'taken apart then')",
        }) {
     ASSERT_TRUE(database.run({statement}));
   }
-  EXPECT_EQ(idsOf(*wiki.search(context, "groesse", 0)), (Ids{}));
+  ASSERT_EQ(hasAllDocuments(database, context), true);
   ASSERT_TRUE(database.prepare({schema()}));
   ASSERT_TRUE(refillSearch(database, context));
   EXPECT_EQ(idsOf(*wiki.search(context, "groesse", 0)), (Ids{1}));

@@ -109,6 +109,26 @@ TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
   }
 }
 
+TEST_F(EmbeddingTest, WhoWouldFindNothingWaitsForTheModel) {
+  sync({page(1, "Crossing", "The ferry leaves at nine."), page(2, "Lunch", "soup and bread")});
+  ASSERT_TRUE(refresh());
+  server.stop();
+  EXPECT_EQ(idsOf(*wiki.search(context, "harbour", 5, 0, true)), (Ids{1, 2}));
+
+  // The tools of an agent are a process of its own, which asks the daemon.
+  Wiki ofAgent(*bridge, {});
+  EXPECT_EQ(idsOf(*ofAgent.search(context, "harbour", 5, 0, true)), Ids()) << "without a daemon";
+  http::RouteTable routes;
+  auto room = wiki.room();
+  for (const auto& route : room.routes) ASSERT_TRUE(routes.add(route));
+  http::Server daemon(http::guarded(routes));
+  ASSERT_TRUE(daemon.listen());
+  ASSERT_TRUE(bridge->configuration().savePort(daemon.port()));
+  server.stop();
+  EXPECT_EQ(idsOf(*ofAgent.search(context, "harbour", 5, 0, true)), (Ids{1, 2}));
+  EXPECT_EQ(idsOf(*ofAgent.search(context, "soup or a boat", 5)), (Ids{2, 1}));
+}
+
 // It takes one text after the other, and there may be a hundred thousand.
 TEST_F(EmbeddingTest, NobodyWaitsForAModelThatIsBusyWithDocuments) {
   Context searched;

@@ -39,6 +39,7 @@ const std::vector<AgentFacts>& allAgents() {
        .product = "Claude Code",
        .provider = "anthropic",
        .ownChoices = {"claude-code-cli", "default"},
+       .fullNames = "claude-",
        .program = "claude",
        .chosenPath = &DevEnvironment::claudePath,
        .tried = {"2.0.0", "2.1.224"},

@@ -36,6 +36,7 @@ struct AgentFacts {
   std::string product;                       // "Claude Code"
   std::string provider;                      // of its models, as long as it hasn't listed them
   std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
+  std::string fullNames = {};                // see runtime::ProviderInstance
   std::string program;
   std::string DevEnvironment::*chosenPath;  // the program that the user has named
   ManagedCompatibility tried;

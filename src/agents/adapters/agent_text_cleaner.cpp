@@ -2,8 +2,9 @@
 
 #include <re2/re2.h>
 
-#include "base/json_value.h"
+#include "base/json_texts.h"
 #include "base/known_keys.h"
+#include "base/paths_in_text.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -36,45 +37,28 @@ std::string cleanMember(const std::string& name, const std::string& text, const 
   return isWhole ? clean.substr(start.size(), clean.size() - start.size() - 1) : cleanAnswer(text, roots);
 }
 
-json::Value cleanValue(json::Value value, const std::vector<std::string>& roots) {
-  if (value.is_string()) return cleanAnswer(value.get<std::string>(), roots);
-  if (value.is_array()) {
-    for (auto& part : value) part = cleanValue(std::move(part), roots);
-  }
-  if (!value.is_object()) return value;
-  for (auto& [name, part] : value.items()) {
-    part = part.is_string() ? json::Value(cleanMember(name, part.get<std::string>(), roots))
-                            : cleanValue(std::move(part), roots);
-  }
-  return value;
-}
-
 // JSON is cleaned text by text, so that it stays JSON.
 std::string cleanWhole(std::string text, const std::vector<std::string>& roots) {
-  json::Reader reader(text);
-  if (auto first = reader.peek(); first == '{' || first == '[') reader.skip();
-  bool isOnlyThat = reader.finish() && reader.peek() == 0;
-  auto value = isOnlyThat ? json::decode<json::Value>(text) : fail("no JSON");
-  if (!value || !value->is_structured()) return cleanAnswer(std::move(text), roots);
-  auto clean = cleanValue(*value, roots);
-  return clean == *value ? text : json::encode(clean);
+  auto changed = json::changeTexts(
+      text, [&](const std::string& member, const std::string& part) { return cleanMember(member, part, roots); });
+  return changed ? std::move(*changed) : cleanAnswer(std::move(text), roots);
 }
 
 // Where at the end of a text a path, a secret or an address with a password may have begun.
-std::size_t unfinishedAt(const std::string& text) {
+std::size_t unfinishedAt(const std::string& text, const std::vector<std::string>& roots) {
   static const RE2 unfinished(
       std::string("(") + knownKeyStart + ")$|" +
-      R"re((?i)(?:^|[\s("'`=])(/[^\s"'`<>]*)$|)re"
-      R"re(\b([a-z]:(?:[\\/][^\s"'`<>]*)?)$|)re"
+      R"re((?i)\b([a-z]:(?:[\\/][^\s"'`<>]*)?)$|)re"
       R"re((://[^\s/]*|\b(?:api|access|private)[_-]?)$|)re"
       R"re(([\w-]*(?:key|token|secret|password|passphrase|authorization|bearer)["'\\]*\s*(?:[:=]\s*)?)re"
       R"re((?:(?:basic|bearer|digest|token)\s+)?(?:\\?"[^"]*|'[^']*|`[^`]*|[^\s"'`,;&|<>()]*))$)re");
-  re2::StringPiece found[6];
-  if (!unfinished.Match(text, 0, text.size(), RE2::UNANCHORED, found, 6)) return text.size();
-  for (int i = 1; i < 6; ++i) {
-    if (found[i].data()) return std::size_t(found[i].data() - text.data());
+  auto end = unfinishedPath(text, roots);
+  re2::StringPiece found[5];
+  if (!unfinished.Match(text, 0, text.size(), RE2::UNANCHORED, found, 5)) return end;
+  for (int i = 1; i < 5; ++i) {
+    if (found[i].data()) end = std::min(end, std::size_t(found[i].data() - text.data()));
   }
-  return text.size();
+  return end;
 }
 
 }  // namespace
@@ -109,7 +93,7 @@ std::string StreamedAnswer::add(std::string_view piece) {
   if (isJSON_ && held_.append(piece).size() < longestJSON) return {};
   if (isJSON_) return rest();
   auto text = before_ + std::exchange(held_, {}).append(piece);
-  auto end = text.size() > mostHeld ? text.size() : std::max(unfinishedAt(text), before_.size());
+  auto end = text.size() > mostHeld ? text.size() : std::max(unfinishedAt(text, roots_), before_.size());
   held_ = text.substr(end);
   return clean(std::string_view(text).substr(before_.size(), end - before_.size()));
 }
@@ -122,7 +106,6 @@ std::string StreamedAnswer::rest() {
 std::string StreamedAnswer::clean(std::string_view text) {
   if (text.empty()) return {};
   auto clean = cleanAnswer(before_ + std::string(text), roots_).substr(before_.size());
-  constexpr std::string_view beforePaths = " \t\r\n(\"'`=";
   bool pathMayFollow = beforePaths.find(text.back()) != beforePaths.npos;
   bool isInWord = text.back() == '_' || std::isalnum(static_cast<unsigned char>(text.back()));
   before_ = pathMayFollow ? std::string(1, text.back()) : isInWord ? "xx" : "*";  // one letter could be a drive's

@@ -163,12 +163,13 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
 }
 
 // Gives a function that is asked after each failure whether to try again. If the failure may pass and the build has
-// time left, it waits first, each time longer.
+// time left, it waits first, each time longer. A used-up plan passes when the service says so, or not tonight.
 std::function<bool(const Error& error)> BuildWorker::patience() const {
   return [this, pause = pause_](const Error& error) mutable {
-    auto wait = std::max(pause, pauseIn(error.text()));
+    auto asked = pauseIn(error.text()), wait = std::max(pause, asked);
     auto deadline = context_.deadline();
-    if (!mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
+    bool isUsedUp = asked == 0s && rateLimitSignal(error.text()) == "quota";
+    if (isUsedUp || !mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
     pause = std::min<Duration>(2 * pause, 5min);
     emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.",
                       text::onOneLine(error.text()), timeOfDay(wait)));
@@ -279,6 +280,8 @@ Result<std::vector<RoleSkill>> BuildWorker::skills(const std::vector<std::uint64
 }
 
 void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
+  const auto& notAsWanted = evidence.selectionRejection;
+  if (!evidence.selectedInstanceID.empty() && !notAsWanted.empty()) warn(evidence.role + ": " + notAsWanted);
   run_->update([text = json::encode(evidence)](RunRecord& run) {
     auto& list = run.lifecycleEvidence.text;
     if (list.ends_with(']')) list.pop_back();
@@ -288,8 +291,9 @@ void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
 
 void BuildWorker::emitFrame(const std::string& json) { generation_->record(http::eventFrame("", json)); }
 
+// Once, as each iteration may meet the same.
 void BuildWorker::warn(const std::string& message) {
-  emitFrame(json::encode(json::object("type", "warning", "message", message)));
+  if (warned_.insert(message).second) emitFrame(json::encode(json::object("type", "warning", "message", message)));
 }
 
 }  // namespace pelora::agents

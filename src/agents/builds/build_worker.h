@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "agents/builds/build_loop.h"
 #include "agents/builds/build_request.h"
 #include "agents/runs/run_worker.h"
@@ -68,6 +70,7 @@ class BuildWorker : AutoBuildDeps {
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;
   Snapshot saved_;  // the last one, until the agent goes on
+  std::set<std::string> warned_;
   bool hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
 };

@@ -6,6 +6,7 @@
 #include "agents/access/ruleset.h"
 #include "agents/builds/build_worker.h"
 #include "agents/builds/result_callback.h"
+#include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/clones.h"
@@ -60,6 +61,11 @@ Result<> check(const BuildRequest& request) {
     return fail("not the name of a branch: {}", request.baseBranch);
   }
   return checkModel(request.access);
+}
+
+// For a reason such as the network, so that the same attempt may be made again.
+bool hasFailedInPassing(const RunRecord& run) {
+  return run.state == "error" && mayPass(withKindOfWords(Error(run.error)));
 }
 
 Result<> choosePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {
@@ -290,7 +296,8 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   runs_.collectLeftWork(asking, *run);
   auto held = TRY(run->lifecycle.take(asking));
   const auto attempt = request.continuationAttemptID;
-  if (attempt != 0 && run->record().continuationAttemptID == attempt) return joined(run, hooks);
+  const bool isKnown = attempt != 0 && run->record().continuationAttemptID == attempt;
+  if (isKnown && !hasFailedInPassing(run->record())) return joined(run, hooks);
   TRY(checkResume(asking, run->record(), request));
   auto credentials = TRY(renewCredentials(asking, *run));
 
@@ -298,7 +305,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   auto settings = settingsFor(before, std::move(request.runtime));
   settings.planner.planner = runtime::effectivePlanner(models_, before.planner);
   auto spec = before.spec;
-  if (!text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
+  if (!isKnown && !text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
   run->update([&](RunRecord& record) {
     record.spec = spec;
     record.continuationAttemptID = attempt;
@@ -348,7 +355,8 @@ Result<> Builds::checkResume(const Context& context, const RunRecord& run, const
   if (request.automationReview && run.state != "done") {
     return fail(conflict, "The previous build must finish before review starts");
   }
-  if (request.continuationAttemptID != 0) {
+  bool hasBegun = request.continuationAttemptID == run.continuationAttemptID;  // and changed the workspace itself
+  if (request.continuationAttemptID != 0 && !hasBegun) {
     auto workspace = inspectAutomationWorkspace(*bridge_.config(), context, run);
     if (!workspace || workspace->fingerprint != request.expectedWorkspaceFingerprint) {
       return fail(conflict,
@@ -369,12 +377,12 @@ Result<> Builds::checkResume(const Context& context, const RunRecord& run, const
   return {};
 }
 
-// Checks that the agent's program is still there, and the sealed keys, which this machine forgets at a restart.
+// Checks that the agent's program is still there, if it isn't in a container, and the sealed keys, which this machine
+// forgets at a restart.
 Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun& run) {
   const auto record = run.record();
   const auto access = accessOf(run), planner = run.inputs()->plannerAccess;
-  TRY(record.isInContainer() ? checkContainers(*bridge_.config(), runs_.registry(), access)
-                             : checkProgram(launcher_, context, access));
+  if (!record.isInContainer()) TRY(checkProgram(launcher_, context, access));
   bool hasGone = (record.backendCredentialNeeded && text::isBlank(access.openRouterSealedKey)) ||
                  (record.plannerBackendCredentialNeeded && text::isBlank(planner.openRouterSealedKey)) ||
                  (record.subscriptionNeeded && text::isBlank(access.subscriptionSealedCredential));

@@ -119,10 +119,11 @@ std::string formatCLIChatPromptDiagnostics(std::string_view cli, std::string_vie
   return fmt::format(
       "cli={} conversation={} transport=stdin prompt_bytes={} prompt_sha256={} messages={} included={} user_bytes={} "
       "assistant_bytes={} system_bytes={} identity_bytes={} grounding_bytes={} transcript_bytes={} {} {} {} "
-      "skills_in_process_prompt=false",
+      "skills_in_process_prompt={}",
       cli, conversationID, d.promptBytes, d.promptSHA256, d.messageCount, d.includedMessages, d.userBytes,
       d.assistantBytes, d.systemBytes, d.identityBytes, d.groundingBytes, d.transcriptBytes,
-      total.text("always_on_total"), byTools.text("mcp_always_on"), byAgent.text("cli_managed_always_on"));
+      total.text("always_on_total"), byTools.text("mcp_always_on"), byAgent.text("cli_managed_always_on"),
+      !total.names.empty());
 }
 
 }  // namespace pelora::agents

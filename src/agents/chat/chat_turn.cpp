@@ -75,8 +75,11 @@ ChatTurn::Ending ChatTurn::askAgent() {
                             .model = access.model,
                             .reasoningEffort = access.reasoningEffort,
                             .service = order_.service,
-                            .session = resumed.value_or(key && access.cli == "claude" ? newUUID() : ""),
+                            .session = resumed                         ? resumed->id
+                                       : key && access.cli == "claude" ? newUUID()
+                                                                       : "",
                             .resume = resumed.has_value(),
+                            .skills = resumed ? resumed->skills : "",
                             .images = std::move(*pictures)},
                    .folder = order_.folder,
                    .variables = variables()};
@@ -107,7 +110,7 @@ ChatTurn::Ending ChatTurn::couldNotStart(const Error& error) const {
   return {.result = "error", .code = "input", .error = error};
 }
 
-ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional<AgentSessions::Key>& key) {
+ChatTurn::Ending ChatTurn::carryOut(ProgramCall& call, const std::optional<AgentSessions::Key>& key) {
   const auto& turn = call.turn;
   auto waitsForUser = [this] { return ground_.broker.isAsking(order_.conversationID); };
   std::optional<TurnWatch> watch(std::in_place, context_, *generation_, turn.agent, waitsForUser, ground_.times.watch);
@@ -126,7 +129,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
   auto ending = judge(error, stalled, lostSession, listener);
   if (key && ending.result != "cancelled") {
     AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
-                                   std::string(latestCLIChatUserMessage(order_.request.messages))};
+                                   std::string(latestCLIChatUserMessage(order_.request.messages)), turn.skills};
     ground_.sessions.record(*key, std::move(session), ending.result == "success",
                             listener.hasText() && !ending.isNoAnswer);
   }

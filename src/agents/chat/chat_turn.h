@@ -69,7 +69,7 @@ class ChatTurn {
   Ending askAgent();
   Result<std::vector<fs::path>> writePictures(bool resumed);
   Ending couldNotStart(const Error& error) const;
-  Ending carryOut(const ProgramCall& call, const std::optional<AgentSessions::Key>& key);
+  Ending carryOut(ProgramCall& call, const std::optional<AgentSessions::Key>& key);
   Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const AgentListener& agent) const;
   Variables variables() const;
   std::optional<AgentSessions::Key> sessionKey() const;

@@ -43,6 +43,9 @@ constexpr auto temporaryWords = {
     // And agents.
     "temporary error",
     "api error: 5",
+    "unable to connect",
+    "stream disconnected",
+    "malformed response",
 };
 
 bool says(std::string_view text, std::string_view sign) {
@@ -89,7 +92,9 @@ CLIError classifyCLIError(std::string_view output, const std::optional<Error>& e
 std::string_view rateLimitSignal(std::string_view error) {
   auto text = text::lower(error);
   if (saysOneOf(text, {"rate limit", "rate_limit", "rate-limit", "429", "too many requests"})) return "rate limit";
-  if (saysOneOf(text, {"quota", "usage limit", "insufficient_quota", "out of credit", "billing"})) return "quota";
+  if (saysOneOf(text, {"quota", "usage limit", "hit your", "insufficient_quota", "out of credit", "billing"})) {
+    return "quota";
+  }
   return saysOneOf(text, {"overloaded", "529", "503", "capacity"}) ? "overloaded" : "";
 }
 
@@ -100,13 +105,25 @@ Error withKindOfWords(Error error) {
   return passes && !mayPass(error) ? Error(error.text(), errors::unavailable) : error;
 }
 
-Duration pauseIn(std::string_view error) {
+Duration pauseIn(std::string_view error, Time now) {
   static const RE2 pause("(?i)(?:again|retry) (?:in|after) (\\d{1,6})(?:\\.\\d+)? ?(ms|s|m|h|d)");
   static const std::map<std::string, Duration, std::less<>> units = {
       {"ms", 1ms}, {"s", 1s}, {"m", 1min}, {"h", 1h}, {"d", 24h}};
   std::int64_t count = 0;
   std::string unit;
-  return RE2::PartialMatch(error, pause, &count, &unit) ? count * units.at(text::lower(unit)) : 0s;
+  if (RE2::PartialMatch(error, pause, &count, &unit)) return count * units.at(text::lower(unit));
+
+  static const RE2 timeOfDay("(?i)(?:again at|resets) (\\d{1,2}(?::\\d\\d)? ?[ap]m)");
+  std::string named;
+  std::tm wanted{}, local{};
+  bool isNamed = RE2::PartialMatch(error, timeOfDay, &named) &&
+                 (::strptime(named.c_str(), "%I:%M %p", &wanted) || ::strptime(named.c_str(), "%I %p", &wanted));
+  if (!isNamed) return 0s;
+  auto seconds = now.seconds();
+  ::localtime_r(&seconds, &local);
+  constexpr int day = 24 * 60;
+  auto minutes = (60 * (wanted.tm_hour - local.tm_hour) + wanted.tm_min - local.tm_min + day) % day;
+  return (minutes + 1) * 1min - local.tm_sec * 1s;  // in that minute the limit may still hold
 }
 
 }  // namespace pelora::agents

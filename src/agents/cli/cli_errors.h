@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/context.h"
+#include "base/times.h"
 
 namespace pelora::agents {
 
@@ -24,7 +25,8 @@ std::string_view rateLimitSignal(std::string_view error);
 // The same failure; of the kind errors::unavailable when its text is about the network or an overloaded service.
 Error withKindOfWords(Error error);
 
-// How long an error asks to wait: "try again in 20s". 0 when it doesn't.
-Duration pauseIn(std::string_view error);
+// How long an error asks to wait: "try again in 20s", or "at 9:04 PM" on the user's clock. 0 when it doesn't, or names
+// another day.
+Duration pauseIn(std::string_view error, Time now = Time::now());
 
 }  // namespace pelora::agents

@@ -16,8 +16,9 @@ namespace pelora::agents {
 // as it is installed. Any thread may call.
 class Launcher {
  public:
-  explicit Launcher(Bridge& bridge, LoginShell::Times times = {})
-      : bridge_(bridge), loginShell_(bridge.context(), times) {}
+  using TellSkills = std::function<std::string(const Context& context)>;
+  explicit Launcher(Bridge& bridge, LoginShell::Times times = {}, TellSkills tellSkills = {})
+      : bridge_(bridge), loginShell_(bridge.context(), times), tellSkills_(std::move(tellSkills)) {}
 
   // Waits until the login shell has told its search path, or has failed to: ten seconds at most, and only the first
   // time. For those who start agents that live for long.
@@ -55,6 +56,10 @@ class Launcher {
   // After something was installed.
   void resetCLILaunchCache();
 
+  // The organisation's skills that are always on, to stand before what an agent is told. `known` says which of them the
+  // agent's session has had: it gets them once, and anew when they have changed.
+  std::string skillsFor(const Context& context, std::string& known) const;
+
   Bridge& bridge() const { return bridge_; }
 
  private:
@@ -68,6 +73,7 @@ class Launcher {
 
   Bridge& bridge_;
   LoginShell loginShell_;
+  const TellSkills tellSkills_;
   std::mutex mutex_;
   std::map<std::string, DevEnvironment> checked_;  // where a program has been seen to work
 };

@@ -33,8 +33,9 @@ runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) co
   auto instance = refreshed_.last().value_or(options_.base);
   auto& status = instance.catalogue ? *instance.catalogue : instance.catalogue.emplace();
   // A program that is there and signed in may still never have worked: then the failure is what to tell.
-  bool hasFailed = !status.lastSuccessfulAt && !status.error.empty() && status.error != notReady;
-  if (!hasFailed || health.state != "ready") instance.health = std::move(health);
+  bool isThere = health.state == "ready", hasFailed = !status.lastSuccessfulAt && !status.error.empty();
+  if (!isThere) status.error = notReady;
+  if (!isThere || !hasFailed) instance.health = std::move(health);
   status.refreshing = refreshing;
   status.stale = !status.error.empty() || olderThan(status.lastSuccessfulAt, options_.staleAfter);
   std::lock_guard lock(mutex_);
@@ -46,12 +47,7 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
   auto health = managedHealth(options_.setup(context), options_.compatibility);
   auto instance = known(health);
   auto& catalogue = *instance.catalogue;
-  if (health.state != "ready") {
-    catalogue.stale = true;
-    catalogue.error = notReady;
-    return instance;
-  }
-  if (catalogue.refreshing) return instance;
+  if (health.state != "ready" || catalogue.refreshing) return instance;
   if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(refreshTime));
   if (catalogue.lastSuccessfulAt) {
     catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).ended();
@@ -63,10 +59,11 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
 
 Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context& context) {
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
-  if (!refreshed_.isAsked() && refreshed_.renew().awaitEnd(context)) {
+  auto health = managedHealth(options_.setup(context), options_.compatibility);
+  if (health.state == "ready" && !refreshed_.isAsked() && refreshed_.renew().awaitEnd(context)) {
     if (auto instance = refreshed_.last()) return *instance;
   }
-  return known(managedHealth(options_.setup(context), options_.compatibility));
+  return known(std::move(health));
 }
 
 runtime::ProviderInstance AgentProvider::refresh(const Context& context) {
@@ -98,9 +95,6 @@ runtime::ProviderInstance AgentProvider::discover(const Context& context) {
   auto& health = instance.health;
   auto& status = instance.catalogue.emplace();
   health = managedHealth(options_.setup(context), options_.compatibility);
-  status.error = notReady;
-  if (!instance.ready()) return instance;
-
   auto described = askProgram(context);
   if (!described) {
     bool started = !described.error().is(notStarted);
@@ -118,7 +112,7 @@ runtime::ProviderInstance AgentProvider::discover(const Context& context) {
   instance.capabilities = described->capabilities;
   instance.models = std::move(described->models);
   status.known = described->catalogue && described->catalogue->known;
-  if (instance.ready()) status.error.clear();
+  if (!instance.ready()) status.error = notReady;
   return instance;
 }
 
@@ -172,12 +166,19 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
                                                     Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   if (options_.place) TRY(options_.place(resolved));
+  // The agent's own name for its session, and on a second line the skills that it knows there.
+  auto& session = resolved.resumeCursor;
+  auto end = std::min(session.find('\n'), session.size());
+  auto skills = session.substr(std::min(end + 1, session.size()));
+  session.resize(end);
+  options_.tellSkills(context, resolved, skills);
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
   if (!begun && begun.error().is(programEnded)) {
     agent = TRY(ready(context));
     begun = (agent.get()->*how)(context, resolved);
   }
+  if (begun && !skills.empty()) begun->nativeSessionRef += '\n' + skills;
   if (begun) begun->turn = keeping({weak_from_this().lock(), std::move(agent), std::move(begun->turn)});
   return begun;
 }

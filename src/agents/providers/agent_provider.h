@@ -25,6 +25,11 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
     std::function<Result<std::shared_ptr<AgentAdapter>>()> build;
     std::function<Result<>(runtime::ExecutionRequest& request)> place = {};  // sets the folder of a turn that has none
 
+    // Puts the skills into the request's instructions that the agent's session lacks. `known` are those that it has
+    // had, and from then on has.
+    std::function<void(const Context& context, runtime::ExecutionRequest& request, std::string& known)> tellSkills =
+        [](auto&&...) {};
+
     // Whether the user may have signed in to the agent since the last call. Programs keep the sign-in that they have
     // begun with, so a new one does the turns from then on.
     std::function<bool()> signInChanged = [] { return false; };

@@ -162,7 +162,8 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
           .runnerID = runtime::runnerIDOf(bridge),
           .location = "desktop",
           .capabilities = agent.capabilities,
-          .health = {.state = "unavailable", .checkedAt = Time::now()}};
+          .health = {.state = "unavailable", .checkedAt = Time::now()},
+          .fullNames = agent.fullNames};
 }
 
 Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context, const std::string& agent,
@@ -186,12 +187,19 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   const Workshop shop{launcher,   executable, managedProviderInstance(facts, bridge),   folder,
                       attachment, tools,      std::make_shared<BrokerApprovals>(broker)};
 
+  auto tellSkills = [&launcher, agent](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
+    if (!needsTools(request)) return;
+    request.instructions.insert(0, launcher.skillsFor(caller, known));
+    if (agent == "claude") known.clear();  // it hears instructions for one turn only, others remember them
+  };
+
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, executable);
   AgentProvider::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
       .compatibility = facts.tried,
       .place = place,
+      .tellSkills = tellSkills,
   };
   if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };

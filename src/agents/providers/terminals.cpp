@@ -48,16 +48,16 @@ void resize(Child& shell, std::string_view message) {
 }
 
 // What the page says goes to the shell, until `open` ends or the page leaves. That is also seen while a program reads
-// nothing of what is typed; beyond some messages, that is lost then.
+// nothing of what is typed.
 void pumpTerminal(const Context& open, http::WebSocket& page, Child& shell) {
-  Queue<std::string> typed(64);
+  Queue<std::string> typed(10'000);  // a paste comes in many pieces, faster than programs read
   Tasks typing(open);
   auto started = typing.start("terminal input", [&](const Context& context) {
     while (auto text = typed.pop(context)) (void)shell.write(context, *text);  // its end shows in its output
   });
   if (!started) return;
   while (auto message = page.read(open)) {
-    message->binary ? void(typed.offer(std::move(message->data))) : resize(shell, message->data);
+    message->binary ? void(typed.push(open, std::move(message->data))) : resize(shell, message->data);
   }
 }
 

@@ -29,7 +29,8 @@ bool lifecycleExecutorUsesCloudProxy(const Executor& executor, const runtime::Li
 bool lifecycleInstanceHasModel(const runtime::ProviderInstance& instance, std::string_view model) {
   const auto& models = instance.models;
   if (models.empty()) return model.empty() || instance.adapterID != "cloud";
-  return std::any_of(models.begin(), models.end(), [&](const auto& each) { return each.id == model; });
+  return instance.knowsByFullName(model) ||
+         std::any_of(models.begin(), models.end(), [&](const auto& each) { return each.id == model; });
 }
 
 bool lifecycleInstanceMatchesExecutor(const runtime::ProviderInstance& instance, const Executor& executor) {
@@ -157,8 +158,12 @@ Result<LifecycleRuntimeSelection> selectLifecycleRuntime(runtime::Adapters& adap
   const auto& instance = provider.instance;
   LifecycleRuntimeSelection selection{.byService = lifecycleExecutorUsesCloudProxy(executor, request.delegation)};
   selection.modelID = text::trim(lifecycleExecutorBlank(executor) ? request.fallbackModelID : executor.model);
-  if (!lifecycleInstanceHasModel(instance, selection.modelID)) {
-    selection.modelID = isFallback && !instance.models.empty() ? instance.models.front().id : "";
+  if (isFallback && selection.modelID.empty() && !instance.models.empty()) {
+    selection.modelID = instance.models.front().id;
+  } else if (!selection.modelID.empty() && !lifecycleInstanceHasModel(instance, selection.modelID)) {
+    evidence.selectionRejection =
+        fmt::format("{} has no model {} and uses its default", instance.label, text::quote(selection.modelID));
+    selection.modelID.clear();
   }
   if (!text::isBlank(executor.model)) {  // else nobody knows whether the model offers them
     selection.reasoningEffort = text::trim(executor.reasoningEffort);

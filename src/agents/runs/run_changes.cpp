@@ -182,7 +182,9 @@ Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, co
     run.files.assign(changed.begin(), changed.end());
   });
   record = run.record();
-  bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
+  bool isAsBefore =
+      record.diffStat.empty() ||
+      (!before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before);
   const auto left = leftInSubmodules(*bridge.config(), context, record);
   if (isAsBefore && !head.isInRebase && left.empty()) return {};
   emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));

@@ -23,7 +23,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
 
 // Notes in the record which files the branch changes, and reports them, together with lost branches and stashes of the
 // user (keepLostReferences). `before` is given after a failed turn: the branch's commit before it. If that is still the
-// same, there is nothing to report.
+// same, or the branch changes nothing, there is nothing to report.
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before = {});
 

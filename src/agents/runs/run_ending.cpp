@@ -2,6 +2,7 @@
 
 #include "agents/runs/run_manifests.h"
 #include "base/tasks.h"
+#include "base/text.h"
 #include "chat/answer_underway.h"
 
 namespace pelora::agents {
@@ -26,6 +27,12 @@ Result<> save(Bridge& bridge, const RunRecord& run) {
     bridge.logf("[code-agent] terminal manifest persistence failed run={}: {}", run.id, saved.error().text());
   }
   return saved;
+}
+
+// As much as an agent needs that goes on without its session.
+std::string endOf(const std::string& text) {
+  constexpr std::size_t most = 4000;
+  return text::repair(text.substr(text.size() - std::min(text.size(), most)));
 }
 
 // Without the keys, for a later run that goes on with the same model.
@@ -62,6 +69,7 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
 
   auto held = run.lifecycle.take(Context());
   run.update([&](RunRecord& run) {
+    if (run.remoteSessionID != 0) run.answer = endOf(generation->contentString());
     run.state = ending.state;
     run.error = ending.error ? ending.error->text() : "";
     run.finishedAt = Time::now();
@@ -73,7 +81,7 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
     if (!ending.lastWords.empty()) emit(ending.lastWords);
     if (ending.error) emit(fmt::format("{}error: {}\n", gapAfterAgent(begun), ending.error->text()));
     if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
-    answer.end(Context(), ending.error, !ending.hasAnswer);
+    answer.end(Context(), ending.state == "stopped" ? Error("stopped", errors::cancelled) : ending.error);
   } catch (...) {
     reportException("the end of " + run.id);  // somebody may wait for it
   }

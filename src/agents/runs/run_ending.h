@@ -16,7 +16,6 @@ struct RunEnding {
   std::optional<Error> error = {};
   std::optional<runtime::EventEnvelope> event = {};  // the last one; a completed run needs none
   std::string lastWords = {};                        // the end of its text, before its error
-  bool hasAnswer = true;                             // what the agent has said is kept in the conversation
 };
 
 // The ending of a run that failed.

@@ -27,6 +27,7 @@ struct Manifest {
     json("checkout", run.checkout, json::OmitEmpty);
     json("localLoopPaused", run.localLoopPaused, json::OmitEmpty);
     json("isLeft", run.isLeft, json::OmitEmpty);
+    json("answer", run.answer, json::OmitEmpty);
   }
 };
 

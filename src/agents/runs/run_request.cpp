@@ -116,6 +116,18 @@ Result<> takeWorktreeOfBranch(const Config& config, const Context& context, cons
   return {};
 }
 
+// For runs in containers, which get no personal sign-in.
+Result<> checkContainers(const Config& config, const RunRegistry& runs, const ModelAccess& access) {
+  if (!text::isBlank(access.subscriptionSealedCredential)) {
+    return fail("personal credentials are unavailable in the local sandbox");
+  }
+  TRY(checkModel(access));
+  auto most = mostRunsInContainers(config);
+  if (activeSandboxRuns(runs) < most) return {};
+  return fail(tooManyRuns,
+              "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
+}
+
 }  // namespace
 
 long activeSandboxRuns(const RunRegistry& runs) {
@@ -130,17 +142,6 @@ Result<> checkModel(const ModelAccess& access) {
   bool choosesItself = access.cli != "opencode" || normalizeEngineProvider(access.engineProvider) == "subscription";
   if (choosesItself || !text::isBlank(access.openRouterModel)) return {};
   return fail("select a model for the opencode engine");
-}
-
-Result<> checkContainers(const Config& config, const RunRegistry& runs, const ModelAccess& access) {
-  if (!text::isBlank(access.subscriptionSealedCredential)) {
-    return fail("personal credentials are unavailable in the local sandbox");
-  }
-  TRY(checkModel(access));
-  auto most = mostRunsInContainers(config);
-  if (activeSandboxRuns(runs) < most) return {};
-  return fail(tooManyRuns,
-              "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
 }
 
 Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access) {

@@ -40,8 +40,6 @@ inline constexpr ErrorKind tooManyRuns{"too many runs"};
 
 // Checks before a run begins or is resumed. The errors are for the user.
 Result<> checkModel(const ModelAccess& access);  // opencode has to be told one
-// For runs in containers, which get no personal sign-in. After `tooManyRuns` the client may try again.
-Result<> checkContainers(const Config& config, const RunRegistry& runs, const ModelAccess& access);
 // For runs on this machine: whether the agent's program is installed.
 Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access);
 

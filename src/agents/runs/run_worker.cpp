@@ -100,18 +100,14 @@ RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected)
     if (!worked && uncollected) error = Error(fmt::format("{}\n{}", error.text(), uncollected->text()), error.kind());
     return failedRun(std::move(error));
   }
-  auto stopped = runEvent("status.changed", {.status = "stopped"});
-  if (isAsk()) return {.state = "stopped", .event = std::move(stopped)};
-  if (context_.cause().is(errors::timedOut)) {
+  if (!isAsk() && context_.cause().is(errors::timedOut)) {
     return {.state = "error",
             .error = uncollected.value_or(Error("remote run time limit reached", errors::timedOut)),
-            .event = runEvent("error", {.message = "Remote run time limit reached", .code = "code_agent_timeout"}),
-            .hasAnswer = false};
+            .event = runEvent("error", {.message = "Remote run time limit reached", .code = "code_agent_timeout"})};
   }
   return {.state = uncollected ? "error" : "stopped",
           .error = uncollected,
-          .event = std::move(stopped),
-          .hasAnswer = false};
+          .event = runEvent("status.changed", {.status = "stopped"})};
 }
 
 void RunWorker::report(const std::string& progress) {

@@ -21,13 +21,14 @@ LoopLimits limitsOf(const Config& config) {
 
 }  // namespace
 
-SandboxDriver::SandboxDriver(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime)
-    : bridge_(bridge),
+SandboxDriver::SandboxDriver(Launcher& launcher, ModelGateway& gateway, models::Models& models, Duration removalTime)
+    : launcher_(launcher),
+      bridge_(launcher.bridge()),
       gateway_(gateway),
       models_(models),
-      image_(imageOf(*bridge.config())),
+      image_(imageOf(*bridge_.config())),
       removalTime_(removalTime),
-      state_(bridge.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
+      state_(bridge_.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
 
 Result<> SandboxDriver::run(const Context& context, const TurnTask& task) {
   auto opened = startSandboxSession(context, task);
@@ -56,7 +57,9 @@ Result<std::unique_ptr<SandboxSession>> SandboxDriver::startSandboxSession(const
   auto engine = TRY(findEngine(context));
   auto progress = [&](std::string_view line) { task.output(fmt::format("[image] {}\n", line)); };
   TRY(engine.ensureImage(context, progress));
-  return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_}, task);
+  std::string known;  // nothing
+  auto skills = launcher_.skillsFor(context, known);
+  return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_, skills}, task);
 }
 
 // Containers may be left in an engine that isn't the preferred one any more. Many users have both programs but one

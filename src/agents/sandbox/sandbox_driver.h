@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "agents/access/model_gateway.h"
+#include "agents/cli/launcher.h"
 #include "agents/runs/run_registry.h"
 #include "agents/sandbox/sandbox_session.h"
 #include "agents/turns/agent_driver.h"
@@ -15,7 +16,7 @@ class SandboxDriver : public AgentDriver {
  public:
   // A container may take `removalTime` to be removed before people are told, and once more when the bridge ends. An
   // engine may start up to twice as long after the bridge.
-  SandboxDriver(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
+  SandboxDriver(Launcher& launcher, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
 
   Room room(const RunRegistry& runs);
 
@@ -43,6 +44,7 @@ class SandboxDriver : public AgentDriver {
   State askEngine(const Context& context) const;
   Result<ContainerEngine> findEngine(const Context& context) const;
 
+  Launcher& launcher_;
   Bridge& bridge_;
   ModelGateway& gateway_;
   models::Models& models_;

@@ -55,8 +55,10 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
             "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend.");
   } else if (agent == "opencode" && normalizeEngineProvider(request.engineProvider) != "local") {
     check.detail = "the OpenRouter key is delivered sealed at run time";
-  } else if (agent == "opencode" && !runtime::localModelAvailable(models)) {
-    missing("no local model installed", "Install a local model under Setup, AI Configuration, Local Models.");
+  } else if (auto usable = runtime::localModelAvailable(models); agent == "opencode" && !usable) {
+    usable.error().is(models::binaryNotFound)
+        ? missing("llama-server is missing", "Install it from the llama.cpp project, then re-run the checks.")
+        : missing("no local model installed", "Install a local model under Setup, AI Configuration, Local Models.");
   }
   return check;
 }

@@ -75,7 +75,7 @@ Result<std::string> SandboxSession::openGateway(const Context& context) {
 }
 
 Result<> SandboxSession::runTask(const Context& context, const std::string& prompt, SandboxIteration* iteration) {
-  auto invocation = TRY(agent_.invocation(parts_.gateway, gatewayAddress_, prompt));
+  auto invocation = TRY(agent_.invocation(parts_.gateway, gatewayAddress_, parts_.skills + prompt));
   Container::Task task{
       .words = {agent_.program()}, .variables = std::move(invocation.variables), .hasInput = !invocation.input.empty()};
   task.words.insert(task.words.end(), invocation.arguments.begin(), invocation.arguments.end());

@@ -18,6 +18,7 @@ struct SandboxParts {
   models::Models& models;
   ContainerEngine engine;
   Duration removalTime;  // after which people are told that a container is still there
+  std::string skills;    // for the agent, each time that its program is called
 };
 
 // The id of the run that the container of this name was started for.

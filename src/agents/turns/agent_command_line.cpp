@@ -72,9 +72,14 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   add(words, {"--setting-sources", "", "--settings", claudeSettings(secretsFor(turn.access)), "--strict-mcp-config",
               "--add-dir", "."});
   invocation.variables.merge(claudeVariables());
+  // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
+  // unasked.
+  invocation.variables["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
   if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
 
   if (turn.access == CLIAccess::none) add(words, {"--tools", ""});
+  // As codex does. It would ask for all that lies outside of its folder, and nobody is there.
+  if (turn.access == CLIAccess::read) add(words, {"--allowedTools", "Read(//**)"});
   // Of shell commands the rules for permissions allow many unasked.
   if (turn.access == CLIAccess::ask) {
     add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
@@ -168,7 +173,8 @@ CLIInvocation opencodeInvocation(const CLITurn& turn) {
   if (turn.access == CLIAccess::none) invocation.variables["OPENCODE_PERMISSION"] = R"({"*":"deny"})";
   if (turn.access == CLIAccess::read || turn.access == CLIAccess::ask) {
     invocation.variables["OPENCODE_PERMISSION"] =
-        R"({"*":"deny","read":"allow","glob":"allow","grep":"allow","list":"allow"})";
+        R"({"*":"deny","read":{"*":"allow","*.env":"deny","*.env.*":"deny"},"glob":"allow","grep":"allow",)"
+        R"("list":"allow","external_directory":"allow"})";
   }
   return invocation;
 }

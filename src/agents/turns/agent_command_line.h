@@ -30,7 +30,8 @@ struct CLITurn {
   // The agent's own name for the conversation that goes on. Claude also takes one, a UUID, for a new conversation.
   std::string session = {};
   bool resume = false;
-  bool ephemeral = false;  // nobody will go on with it: it stays out of the user's own history of codex
+  std::string skills = {};  // which that conversation knows; see Launcher::skillsFor()
+  bool ephemeral = false;   // nobody will go on with it: it stays out of the user's own history of codex
 
   std::vector<fs::path> images = {};
   std::vector<std::string> tools = {};  // starts the bridge as tool server; claude can't ask for anything without it

@@ -20,6 +20,7 @@ struct RunInputs {
   };
   ModelAccess access, plannerAccess;  // keys and sign-ins still sealed
   std::vector<ChatImage> images;
+  std::string earlier = {};  // begins the prompt of an agent that doesn't know the conversation, or has forgotten it
   Callback needsInput, terminalResult, lifecycleProfile;
   bool unattended = false;                              // as of an Asker
   std::vector<std::string> neverUnasked = {};           // the same

@@ -46,7 +46,11 @@ class AgentListener {
   Result<> outcome(const Result<>& ended) const;
 
   // What the program itself has written, not its model: warnings and errors.
-  std::string messages() const { return remarks_.text() + complaints_.text(); }
+  std::string messages() const {
+    auto remarks = remarks_.text();
+    bool isOpen = !remarks.empty() && !remarks.ends_with('\n');
+    return remarks + (isOpen ? "\n" : "") + complaints_.text();
+  }
 
  private:
   void emit(std::string_view text, const std::function<void(std::string_view text)>& handler);

@@ -44,10 +44,13 @@ std::vector<std::string> codexSettings(const fs::path& folder) {
 
 }  // namespace
 
-Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, AgentListener& listener) {
+Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall& call, AgentListener& listener) {
   auto provisions = provide(launcher, gateway, call, listener.program());
   if (!provisions) return fail(notBegun, "{}", provisions.error().text());
+  std::string skills;
+  if (call.turn.access != CLIAccess::none) skills = launcher.skillsFor(listener.program(), call.turn.skills);
   auto turn = call.turn;
+  turn.prompt.insert(0, skills);
   turn.service = provisions->lent.service;
   turn.tools = provisions->tools.command;
   return runAgentProgram(launcher, listener.program(),

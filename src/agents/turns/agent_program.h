@@ -19,9 +19,9 @@ struct ProgramCall {
   std::optional<MCPProcessContext> tools = {};  // for the bridge as its tool server; without it there is none
 };
 
-// Prepares tools and model service, and runs the program to its end. Fails as the program does, or with notBegun when
-// it couldn't be started.
-Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, AgentListener& listener);
+// Prepares tools and model service, tells the agent the skills that it lacks, and runs the program to its end. Fails as
+// the program does, or with notBegun when it couldn't be started.
+Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall& call, AgentListener& listener);
 
 // The program without these preparations.
 struct AgentProgram {

@@ -10,7 +10,7 @@ constexpr auto timeKept = 90 * 24h;
 
 struct KeptSession {
   Account account;
-  std::string conversation, id;
+  std::string conversation, id, skills;
   Time usedAt;
 
   void members(auto&& json) {
@@ -19,6 +19,7 @@ struct KeptSession {
     json("userID", account.userID, json::OmitEmpty);
     json("conversation", conversation);
     json("session", id);
+    json("skills", skills, json::OmitEmpty);
     json("usedAt", usedAt);
   }
 };
@@ -30,17 +31,18 @@ AgentSessions::AgentSessions(fs::path file) : file_(std::move(file)) {
   auto kept = text ? json::decode<std::vector<KeptSession>>(*text) : fail(text.error());
   if (!kept) return;
   for (auto& session : *kept) {
-    sessions_.insert_or_assign(Key(session.account, session.conversation), Session{session.id, "", session.usedAt});
+    sessions_.insert_or_assign(Key(session.account, session.conversation),
+                               Session{session.id, "", session.skills, session.usedAt});
   }
 }
 
-std::optional<std::string> AgentSessions::find(const Key& key, const std::vector<std::string_view>& said) {
+std::optional<AgentSessions::Session> AgentSessions::find(const Key& key, const std::vector<std::string_view>& said) {
   std::lock_guard lock(mutex_);
   auto found = sessions_.find(key);
   if (found == sessions_.end()) return {};
   const auto& session = found->second;
   if (said.size() == 1 || (said.size() > 1 && said[said.size() - 2] != session.lastHeard)) return {};
-  return session.id;
+  return session;
 }
 
 void AgentSessions::record(const Key& key, Session session, bool succeeded, bool spoke) {
@@ -62,7 +64,9 @@ void AgentSessions::save() {
   {
     std::lock_guard lock(mutex_);
     std::erase_if(sessions_, [](const auto& each) { return Time::now() - each.second.usedAt > timeKept; });
-    for (const auto& [key, session] : sessions_) kept.push_back({key.first, key.second, session.id, session.usedAt});
+    for (const auto& [key, session] : sessions_) {
+      kept.push_back({key.first, key.second, session.id, session.skills, session.usedAt});
+    }
   }
   (void)files::replace(file_, json::encode(kept));
 }

@@ -23,6 +23,7 @@ class AgentSessions {
   struct Session {
     std::string id;         // as the program knows it
     std::string lastHeard;  // the user's last message in it
+    std::string skills;     // that the program was told in it
     Time usedAt = {};       // set by record()
   };
 
@@ -34,7 +35,7 @@ class AgentSessions {
 
   // None when the session lacks a message of the user's, which went to another agent or a turn that was broken off, or
   // when all that it knows was taken back. `said` has all messages; if it is empty, that isn't checked.
-  std::optional<std::string> find(const Key& key, const std::vector<std::string_view>& said);
+  std::optional<Session> find(const Key& key, const std::vector<std::string_view>& said);
 
   // To be called after a turn, unless it was broken off. After a failure without any text the session is dropped: the
   // program may have forgotten it.

@@ -177,8 +177,11 @@ Result<> OpencodeDriver::attempt(const Context& context, const Work& work, int n
                idle, whole);
   StallWatch watch(limits);
   OpencodeNarrator narrator(context, {client, session, broker_, task, watch});
-  OpencodePrompt prompt{.text = task.prompt, .providerID = model.providerID, .modelID = model.modelID};
-  if (server) prompt.system = opencodeInstructions(task.folder);
+  OpencodePrompt prompt{
+      .text = task.inputs->earlier + task.prompt, .providerID = model.providerID, .modelID = model.modelID};
+  std::string known;  // nothing, in a new session
+  prompt.system = launcher_.skillsFor(context, known);
+  if (server) prompt.system += opencodeInstructions(task.folder);
   auto onEvent = [&](const OpencodeEvent& event) { return narrator.tell(event); };
   auto reply = promptOpencode(context, client, session, prompt, watch, onEvent);
   if (reply) {

@@ -16,10 +16,12 @@ constexpr ErrorKind forgottenSession{"forgotten session"};
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
   bool canResume = run.cli == "claude" || run.cli == "codex";
-  if (!canResume || run.location.empty() || run.conversationID == 0) return {};
+  bool isRemote = run.remoteSessionID != 0, isThreads = !run.location.empty() && run.conversationID != 0;
+  if (!canResume || (!isRemote && !isThreads)) return {};
   if (!task.credentials->subscription.variables.empty()) return {};
+  auto conversation = isRemote ? fmt::format("remote-{}", run.remoteSessionID) : std::to_string(run.conversationID);
   return AgentSessions::Key(run.account,
-                            fmt::format("code-thread:{}:{}:{}", run.conversationID, run.cli, task.folder.string()));
+                            fmt::format("code-thread:{}:{}:{}", conversation, run.cli, task.folder.string()));
 }
 
 }  // namespace
@@ -43,13 +45,16 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
                .access = task.isReadOnly() ? CLIAccess::read
                          : needsNoSandbox  ? CLIAccess::everything
                                            : CLIAccess::edit,
-               .prompt = task.prompt,
+               .prompt = resumed ? task.prompt : task.inputs->earlier + task.prompt,
                .model = run.cliModel,
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
                .service = task.credentials->service,
-               .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
+               .session = resumed                      ? resumed->id
+                          : key && run.cli == "claude" ? newUUID()
+                                                       : "",
                .resume = resumed.has_value(),
+               .skills = resumed ? resumed->skills : "",
                .images = task.images};
   ProgramCall call{.turn = std::move(turn),
                    .folder = task.folder,
@@ -58,16 +63,18 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto done = attempt(context, task, call, key);
   if (done || !done.error().is(forgottenSession)) return done;
   recordExpiredSession(*task.generation, task.thread);
+  call.turn.prompt = task.inputs->earlier + task.prompt;
   call.turn.resume = false;
   call.turn.session = run.cli == "claude" ? newUUID() : "";
+  call.turn.skills.clear();
   return attempt(context, task, call, key);
 }
 
-Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
+Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, ProgramCall& call,
                                 const std::optional<AgentSessions::Key>& key) {
   auto record = [&](const AgentListener& listener, bool remembers) {
     auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
-    if (key) sessions_.record(*key, {session, ""}, remembers, false);
+    if (key) sessions_.record(*key, {session, "", call.turn.skills}, remembers, false);
   };
   const AgentListener* spoken = nullptr;  // as soon as the agent speaks: the bridge may be killed
   std::string complaints;                 // about the session, perhaps

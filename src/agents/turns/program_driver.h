@@ -21,7 +21,7 @@ class ProgramDriver : public AgentDriver {
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:
-  Result<> attempt(const Context& context, const TurnTask& task, const ProgramCall& call,
+  Result<> attempt(const Context& context, const TurnTask& task, ProgramCall& call,
                    const std::optional<AgentSessions::Key>& key);
 
   Launcher& launcher_;

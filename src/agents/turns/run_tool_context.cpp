@@ -42,15 +42,16 @@ std::vector<std::uint64_t> managedVisualReferenceFileIDs(const runtime::Executio
   return ids;
 }
 
-bool needsTools(const ToolScope& scope, std::string_view toolProfile) {
+}  // namespace
+
+bool needsTools(const runtime::ExecutionRequest& request) {
+  auto scope = toolScopeOf(request);
   if (scope.feature == "site" && scope.siteID != 0) return true;
   if (scope.feature == "design" && scope.designSystemID != 0) return true;
   if (scope.feature == "video-project" && scope.videoProjectID != 0) return true;
-  toolProfile = text::trim(toolProfile);
-  return !toolProfile.empty() && toolProfile != "none";
+  auto profile = text::trim(request.toolProfileID);
+  return !profile.empty() && profile != "none";
 }
-
-}  // namespace
 
 ToolScope toolScopeOf(const runtime::ExecutionRequest& request) {
   ToolScope scope{.feature = request.resourceType, .visualReferenceFileIDs = managedVisualReferenceFileIDs(request)};
@@ -82,7 +83,7 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   auto turn = fmt::format("runtime_mcp_context provider={} segment={} feature={}", text::quote(agent),
                           text::quote(request.segmentID), text::quote(scope.feature));
   auto note = [&bridge, turn](std::string_view result) { bridge.diagf("{} result={}", turn, text::quote(result)); };
-  if (!needsTools(scope, request.toolProfileID)) {
+  if (!needsTools(request)) {
     bridge.diagf(R"({} site_id={} design_system_id={} video_project_id={} conversation_present={} result="skipped")",
                  turn, scope.siteID, scope.designSystemID, scope.videoProjectID, !conversation.empty());
     return TurnTools{};

@@ -11,7 +11,10 @@ namespace pelora::agents {
 // The command that starts the bridge as tool server with this context. It can be used until the tools are dropped.
 Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MCPProcessContext& context);
 
-// The same for a turn by an adapter; empty if that needs no tools. `agent` is its name in the log.
+// Whether a turn by an adapter is for an agent that works with the wiki, and not for a single answer.
+bool needsTools(const runtime::ExecutionRequest& request);
+
+// The same for such a turn; empty for others. `agent` is its name in the log.
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
                                            const CLILaunchMode& mode, const runtime::ExecutionRequest& request);
 

@@ -204,7 +204,7 @@ void Pages::followLinks(WebKitWebView* view) {
       });
 }
 
-// Strangers' pages may only when somebody has clicked there, as in a browser.
+// Strangers' pages may only when somebody has clicked there, as in a browser. A frame counts as the page around it.
 bool Pages::mayOpenLinks(WebKitWebView* view, WebKitNavigationAction* action) const {
   auto* page = ::webkit_web_view_get_uri(view);
   auto isOwn = [&](const auto& pattern) { return ::g_str_has_prefix(page, (originOf(pattern) + "/").c_str()); };

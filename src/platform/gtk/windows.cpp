@@ -75,7 +75,8 @@ void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
   connect<gboolean(GtkWidget*, GdkEvent*)>(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
     if (std::exchange(*isClosing, true)) return true;
     callLater(page, longest, close);
-    sendEmptyKey(frame);
+    // One whose process has died takes no keys. It has lost its address, too.
+    ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? close() : sendEmptyKey(frame);
     return true;
   });
   connect<gboolean(GtkWidget*, GdkEventKey*)>(frame, "key-press-event", [close](GtkWidget* frame, GdkEventKey* event) {

@@ -55,11 +55,11 @@ runtime::ExecutionRequest requestFor(const CommandReference& command, const Assi
           .providerInstanceID = instance.id,
           .runnerID = instance.runnerID,
           .profile = payload.feature,
-          .modelID = agents::normalizeSubscriptionCLIModel(agentOf(payload), payload.model),
+          .modelID = payload.model,
           .reasoningEffort = effortOf(payload),
           .serviceTier = payload.serviceTier,
           .controls = payload.controls,
-          .permissionPosture = "ask",
+          .permissionPosture = "auto",  // unasked it may read, and no more
           .instructions = payload.system,
           .input = questionOf(payload),
           .response = {.format = payload.responseFormat},
@@ -68,8 +68,15 @@ runtime::ExecutionRequest requestFor(const CommandReference& command, const Assi
           .ephemeral = true};
 }
 
+// For people, who answer with their next request.
+std::string textOf(const runtime::QuestionEvent& question) {
+  std::vector<std::string> options;
+  for (const auto& option : question.options) options.push_back(option.label);
+  return options.empty() ? question.prompt : fmt::format("{}\n{}", question.prompt, text::join(options, " / "));
+}
+
 // What a provider says in a turn in which nobody can be asked.
-Result<std::string> follow(const Context& context, const runtime::SessionHandle& session) {
+Result<std::string> follow(const Context& context, const runtime::SessionHandle& session, bool isForPeople) {
   const auto working = context.child();
   Tasks denying;  // beside the reading: an agent does nothing else while its queue is full
   auto deny = [&](const std::string& requestID) {
@@ -87,7 +94,9 @@ Result<std::string> follow(const Context& context, const runtime::SessionHandle&
     if (event->kind == "message.delta") said += data.text;
     if (event->kind == "message.completed" && data.role != "user" && !text::isBlank(data.text)) answer = data.text;
     if (event->kind == "approval.requested" && data.approval) deny(data.approval->requestID);
-    if (event->kind == "question.requested") return fail("selected assistant has a question, and nobody is there");
+    if (event->kind != "question.requested") continue;
+    if (isForPeople && data.question) return textOf(*data.question);
+    return fail("selected assistant has a question, and nobody is there");
   }
   bool isCutOff = working.ended() && told.status() != "completed";
   if (isCutOff) return fail(working.cause());
@@ -158,7 +167,7 @@ Result<std::string> AssistantAnswers::executeRemoteCursorAssistant(const Context
   bridge.managedRuntimeLogf("{}", about("start"));
   runtime::OpenTurn turn(bridge, bridge.tasks().context(), timeToStop);
   auto begun = turn.open(context, *provider.adapter, request, {});
-  auto answer = begun ? follow(context, turn.session()) : fail(begun.error());
+  auto answer = begun ? follow(context, turn.session(), !wantsJSON(payload)) : fail(begun.error());
   bool isAnswered = answer && !text::isBlank(*answer);
   bridge.managedRuntimeLogf("{} result={}", about("complete"), isAnswered ? "success" : "failed");
   return answer;

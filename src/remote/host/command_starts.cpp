@@ -38,10 +38,9 @@ Result<> CommandStarts::run(InProgress one, Work work) {
 }
 
 Result<> CommandStarts::begin(Start start) {
-  auto before = find([&](auto& other) { return isSameSession(other.command, start.command); });
   InProgress one{start.command, start.operation};
   return run(std::move(one), [=, this, start = std::move(start)](const Context& context) {
-    for (const auto& earlier : before) (void)earlier.done.awaitEnd(context);
+    awaitEarlier(context, start.command);
     return carryOut(context, start);
   });
 }
@@ -80,6 +79,13 @@ Result<> CommandStarts::refuse(const Context& context, const Start& start, const
   if (context.ended()) accepted_.close(start.command);  // what was stopped doesn't begin in the next process either
   TRY(host_.remoteHostAcknowledgeCommand(life, start.command, "rejected", {}, start.refusal));
   return fail(reason);
+}
+
+void CommandStarts::awaitEarlier(const Context& context, const CommandReference& command) const {
+  for (const auto& one : find([&](auto& other) { return isSameSession(other.command, command); })) {
+    if (one.command.commandID == command.commandID) return;
+    (void)one.done.awaitEnd(context);
+  }
 }
 
 bool CommandStarts::isInProgress(const CommandReference& command) const {

@@ -39,6 +39,9 @@ class CommandStarts {
 
   Result<> begin(Start start);
 
+  // Waits for all that came before the command in its session.
+  void awaitEarlier(const Context& context, const CommandReference& command) const;
+
   bool isInProgress(const CommandReference& command) const;
 
   // Cancels the starts in the session of `command`. One that is just being acknowledged begins nevertheless, and ends

@@ -2,7 +2,10 @@
 
 #include <re2/re2.h>
 
+#include "base/json_texts.h"
 #include "base/known_keys.h"
+#include "base/paths_in_text.h"
+#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::remote {
@@ -26,9 +29,17 @@ constexpr auto codePattern =
 constexpr auto optionPattern =
     R"re((?i)((?:^|[\s"'`(])--?[\w-]*(?:token|secret|password|passphrase|api-?key)\s+)[^\s"'`]*\d[^\s"'`]*)re";
 
-// On WSL, the user's folder lies below "/mnt/c"; "/api/users/1" is on no disk.
-constexpr auto pathPattern =
-    R"re((?i)(?:[A-Z]:\\[^\s]+|(?:/mnt/[a-z]|\B)/(?:home|users|private|etc|var|tmp)/[^\s]+))re";
+// "/api/users/1" is on no disk.
+constexpr auto placePattern = R"re((?i)^[A-Z]:|\B/(?:home|users|private|etc|var|tmp|root|mnt|media|volumes)/.)re";
+
+std::string withoutPlaces(std::string_view text) {
+  static const RE2 places(placePattern);
+  static const auto home = product::homeFolder().string();
+  return replacePaths(text, {}, [](std::string_view path) {
+    return RE2::PartialMatch(path, places) || (home.size() > 1 && path.starts_with(home)) ? "[local path]"
+                                                                                          : std::string(path);
+  });
+}
 
 std::string withoutNamedSecrets(const std::string& text) {
   static const RE2 secret(secretPattern), code(codePattern);
@@ -53,31 +64,41 @@ std::string shortened(std::string_view text, std::size_t longest) {
   return fmt::format("{}{}", text::trim(text::cutBytes(text, longest - more.size())), more);
 }
 
-std::string cleanOnce(std::string_view text, std::size_t longest) {
-  static const RE2 path(pathPattern), option(optionPattern);
-  std::string clean(text);
-  RE2::GlobalReplace(&clean, path, "[local path]");
-  clean = withoutNamedSecrets(clean);
+std::string masked(std::string_view text) {
+  static const RE2 option(optionPattern);
+  auto clean = withoutNamedSecrets(withoutPlaces(text));
   RE2::GlobalReplace(&clean, option, "\\1[redacted]");
-  clean = withoutKeys(std::move(clean));
-  return shortened(clean, longest);
+  return withoutKeys(std::move(clean));
 }
 
-// A text that was shortened or cleaned can look like something else that has to go.
+// A text that was shortened or masked can look like something else that has to go.
+std::string untilItStays(std::string text, const std::function<std::string(std::string_view text)>& change) {
+  for (auto changed = change(text); changed != text; changed = change(text)) text = std::move(changed);
+  return text;
+}
+
 std::string clean(std::string_view text, std::size_t longest) {
   auto whole = text::repair(text);
   std::erase(whole, '\0');
-  for (auto cleaner = cleanOnce(whole, longest); cleaner != whole; cleaner = cleanOnce(whole, longest)) {
-    whole = std::move(cleaner);
-  }
-  return whole;
+  return untilItStays(std::move(whole), [=](std::string_view text) { return shortened(masked(text), longest); });
+}
+
+// A text in JSON. Some are only known for secrets by the name of their member.
+std::string cleanMember(const std::string& name, const std::string& text) {
+  auto asSetting = name + "=x";
+  if (!text.empty() && withoutNamedSecrets(asSetting) != asSetting) return "[redacted]";
+  return untilItStays(text, masked);
 }
 
 }  // namespace
 
 std::string sanitiseRemoteRunOutput(std::string_view text) { return clean(text, 3500); }
 
-std::string sanitiseRemoteAssistantOutput(std::string_view text) { return clean(text, 16000); }
+std::string sanitiseRemoteAssistantOutput(std::string_view text) {
+  constexpr std::size_t longest = 16000;
+  auto json = json::changeTexts(text::trim(text), cleanMember);
+  return json && json->size() <= longest ? *json : clean(text, longest);
+}
 
 std::string sanitiseRemoteFailure(std::string_view text) {
   return shortened(text::onOneLine(sanitiseRemoteAssistantOutput(text)), 240);

@@ -39,11 +39,13 @@ Result<PreparedWork> ProjectRuns::startRemoteProjectCodeAgent(const Context& con
   return prepared(command, std::move(run), "Project Code Agent run started");
 }
 
-Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const CommandReference& command,
+Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context& context,
+                                                                 const CommandReference& command,
                                                                  std::string_view message) {
   auto task = text::trimmed(message);
   if (task.empty() || task.size() > longestPrompt) return fail("remote project continuation is not valid");
   auto last = remoteProjectCodeAgentRun(command);
+  if (last) (void)last->awaitStop(context);
   auto before = last ? last->record() : agents::RunRecord();
   if (before.worktreeDir.empty()) return fail("remote project continuation has no recoverable worktree");
   if (before.running()) return fail("the current Project Code Agent turn is still running");
@@ -63,11 +65,23 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const CommandRe
                          .model = before.model,
                          .cliModel = before.cliModel,
                          .startCommit = before.startCommit};
-  auto run = std::make_shared<agents::AgentRun>(std::move(next), agents::RunInputs{.access = agents::accessOf(*last)});
+  agents::RunInputs inputs{.access = agents::accessOf(*last), .earlier = conversationIn(before.worktreeDir)};
+  auto run = std::make_shared<agents::AgentRun>(std::move(next), std::move(inputs));
   auto service = last->credentials()->service;
   if (service.baseURL.empty()) service.baseURL = serverOf(*last);
   run->installCredentialState({.service = std::move(service)});
   return prepared(command, std::move(run), "Project Code Agent continuation started");
+}
+
+// What the user has asked for in that worktree, and the last answer.
+std::string ProjectRuns::conversationIn(const std::string& worktree) const {
+  std::string asked, answer;
+  for (const auto& run : runs_.registry().list()) {
+    if (run.worktreeDir != worktree) continue;
+    if (answer.empty()) answer = text::trim(run.answer);
+    asked = fmt::format("User: {}\n\n{}", run.task, asked);
+  }
+  return fmt::format("Conversation so far:\n\n{}Assistant: {}\n\nUser: ", asked, answer);
 }
 
 Result<ProjectRuns::Backend> ProjectRuns::backendOf(const ProjectCodeAgentRunPayload& payload) const {
@@ -196,6 +210,7 @@ bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const Comma
 
 CommandResult ProjectRuns::discard(const Context& context, const CommandReference& command) {
   auto run = remoteProjectCodeAgentRun(command);
+  if (run) (void)run->awaitStop(context);
   if (!run || run->record().worktreeDir.empty()) {
     return {.state = "cancelled", .summary = "The isolated worktree was already unavailable."};
   }
@@ -228,7 +243,10 @@ ProjectRuns::RunPointer ProjectRuns::remoteProjectCodeAgentRun(const CommandRefe
 }
 
 long ProjectRuns::activeRemoteProjectCodeAgentRuns() const {
-  return runs_.registry().count([](auto& run) { return isRemote(run) && run.running(); });
+  const auto runs = runs_.registry().all();
+  return std::ranges::count_if(runs, [](const auto& run) {
+    return run->is([](auto& record) { return isRemote(record) && record.running(); }) && !run->isStopping();
+  });
 }
 
 Result<> ProjectRuns::checkCapacity() const {

@@ -22,7 +22,8 @@ class ProjectRuns {
   // Clones the repository first, or brings it up to date. Ends soon after its context.
   Result<PreparedWork> startRemoteProjectCodeAgent(const Context& context, const CommandReference& command,
                                                    const ProjectCodeAgentRunPayload& payload);
-  Result<PreparedWork> continueRemoteProjectCodeAgent(const CommandReference& command, std::string_view message);
+  Result<PreparedWork> continueRemoteProjectCodeAgent(const Context& context, const CommandReference& command,
+                                                      std::string_view message);
 
   // The newest run of the session that `command` names. False when it wasn't running.
   bool stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command);
@@ -42,6 +43,7 @@ class ProjectRuns {
   struct Backend;  // who does a run
   Result<Backend> backendOf(const ProjectCodeAgentRunPayload& payload) const;
   Result<fs::path> remoteProjectWorkspace(const Context& context, const Account& account, std::uint64_t projectID);
+  std::string conversationIn(const std::string& worktree) const;
   std::string serverOf(const agents::AgentRun& run) const;
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);

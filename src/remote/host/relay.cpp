@@ -252,6 +252,7 @@ Result<CommandResult> Relay::stopSession(const Context& context, const CommandRe
 
 Result<> Relay::discard(const Command& command) {
   return answer(command, [this, discard = command.reference](const Context& context) -> Result<Answer> {
+    starts_.awaitEarlier(context, discard);
     return Answer{.result = projects_.discard(context, discard)};
   });
 }
@@ -279,8 +280,8 @@ Result<> Relay::startRun(const Command& command) {
 
 Result<> Relay::continueRun(const Command& command) {
   auto payload = TRY(payloadOf<MessagePayload>(command.envelope, "remote project continuation payload is not valid"));
-  auto prepare = [this, command = command.reference, payload](const Context&) {
-    return projects_.continueRemoteProjectCodeAgent(command, payload.content);
+  auto prepare = [this, command = command.reference, payload](const Context& context) {
+    return projects_.continueRemoteProjectCodeAgent(context, command, payload.content);
   };
   return starts_.begin({command.reference,
                         "project",

@@ -13,6 +13,7 @@ constexpr std::size_t longestEvent = 3000, mostWaiting = 10 * longestEvent;
 void RunReporter::output(std::string_view text) {
   std::lock_guard lock(mutex_);
   waiting_ += text;
+  lastSaid_ = Clock::now();
   if (waiting_.size() <= mostWaiting) return;
   auto line = waiting_.find('\n', waiting_.size() - mostWaiting);
   waiting_.erase(0, line == waiting_.npos ? waiting_.size() - mostWaiting : line + 1);
@@ -33,6 +34,7 @@ void RunReporter::work(const Context& context) {
 // As many as one event may have. A longer line is cut there.
 std::string RunReporter::takeLines(bool isLast) {
   std::lock_guard lock(mutex_);
+  isLast |= Clock::now() - lastSaid_ > 5 * pause_;
   auto end = waiting_.size() <= longestEvent ? waiting_.npos : longestEvent;
   auto line = waiting_.rfind('\n', end);
   if (line == waiting_.npos) line = waiting_.find('\n', longestEvent);

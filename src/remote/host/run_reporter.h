@@ -17,8 +17,9 @@ class RunReporter {
   void output(std::string_view text);  // in pieces, as they come; never waits
   void finish();                       // nothing more will come
 
-  // Posts whole lines until none is left after finish(), or the context ends. If the agent writes more than can be
-  // posted, the oldest lines are left out.
+  // Posts whole lines until none is left after finish(), or the context ends. One without an end goes out when the
+  // agent says no more, as before a long test. If the agent writes more than can be posted, the oldest lines are left
+  // out.
   void work(const Context& context);
 
  private:
@@ -30,6 +31,7 @@ class RunReporter {
   const Duration pause_;
   std::mutex mutex_;
   std::string waiting_;
+  Clock::time_point lastSaid_;
   Context finished_;
 };
 

@@ -10,8 +10,8 @@ namespace pelora::remote {
 namespace {
 
 constexpr Duration callTime = 30s, renewalTime = 20s;
-constexpr int mostTries = 10;  // with pauses of 20 minutes in all
-constexpr Duration longestPause = 5min;
+constexpr int mostTries = 40;  // with pauses of 20 minutes in all
+constexpr Duration longestPause = 30s;
 
 // At the length that the service takes. The end of a text tells more than its beginning.
 CodeAgentLocalLoopEventRequest shortened(CodeAgentLocalLoopEventRequest event) {

@@ -4,6 +4,8 @@
 
 #include "base/files.h"
 #include "base/known_keys.h"
+#include "base/paths.h"
+#include "base/paths_in_text.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 
@@ -115,10 +117,9 @@ bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] 
 
 bool tellsAboutUser(std::string_view path) {
   path = path.substr(0, path.find_last_not_of(".,;:!?)]}") + 1);
-  static const std::string places[] = {product::homeFolder(), product::dataFolder()};
+  static const std::string home = product::homeFolder();
   if (startsWithDrive(path)) return text::sameIgnoringCase(text::withSlashes(path.substr(1, 8)), ":/Users/");
-  return std::any_of(std::begin(places), std::end(places),
-                     [&](const auto& place) { return !safeRepositoryRelativePath(place, path).empty(); });
+  return !safeRepositoryRelativePath(home, path).empty();
 }
 
 constexpr std::size_t longestCommand = 1000, longestDetail = 8000;  // in bytes
@@ -143,14 +144,14 @@ std::string sanitizeToolDetail(std::string_view detail) {
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
-  return text::replacePaths(redactSecrets(std::string(text)), [&](std::string_view path) {
+  return replacePaths(redactSecrets(std::string(text)), roots, [&](std::string_view path) {
     auto shown = repositoryPathDisplay(path, roots);
     return shown.starts_with(elsewhere) && !namesPlace(path) ? std::string(path) : shown;
   });
 }
 
 std::string sanitizeAnswer(std::string_view text, const std::vector<std::string>& roots) {
-  return text::replacePaths(redactLiterals(std::string(text)), [&](std::string_view path) {
+  return replacePaths(redactLiterals(std::string(text)), roots, [&](std::string_view path) {
     auto shown = repositoryPathDisplay(path, roots);
     return shown.starts_with(elsewhere) && !tellsAboutUser(path) ? std::string(path) : shown;
   });
@@ -191,7 +192,7 @@ std::string safeRepositoryRelativePath(std::string_view root, std::string_view p
 }
 
 std::string repositoryPathDisplay(std::string_view path, const std::vector<std::string>& roots) {
-  auto end = path.find_last_not_of(".,;:!?)]}") + 1;
+  auto end = isThere(path) ? path.size() : path.find_last_not_of(".,;:!?)]}") + 1;  // "Notes (2024)"
   std::string shown;
   for (const auto& root : roots) {
     shown = safeRepositoryRelativePath(text::trim(root), path.substr(0, end));

@@ -113,7 +113,7 @@ Result<ExecutionRequest> resolveModelControls(ExecutionRequest request, const Pr
                             [&](const auto& one) { return one.id == request.modelID; });
   if (model == instance.models.end()) {
     if (request.modelID == "default") request.modelID.clear();
-    bool known = instance.catalogue && instance.catalogue->known;
+    bool known = instance.catalogue && instance.catalogue->known && !instance.knowsByFullName(request.modelID);
     if (known && !request.modelID.empty()) return fail("selected model is no longer available; choose a replacement");
     if (!request.reasoningEffort.empty() || !request.serviceTier.empty()) {
       return fail("select a discovered model before setting reasoning effort or speed");

@@ -122,8 +122,10 @@ struct ProviderInstance {
   AdapterHealth health;
   std::vector<ModelDescriptor> models;
   std::optional<ModelCatalogueStatus> catalogue;
+  std::string fullNames;  // of models begin like this; empty where the list has them
 
   bool ready() const { return health.state == "ready"; }
+  bool knowsByFullName(std::string_view model) const { return !fullNames.empty() && model.starts_with(fullNames); }
 
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);

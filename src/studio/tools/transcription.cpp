@@ -124,7 +124,7 @@ Result<models::Transcript> transcribeVideoAudio(VideoSession& session, const Con
   session.bridge.logf("[video] whisper-server spawn failed for {} on {}: {}", model.id, models::probedEngine,
                       server.error().text());
   if (!server.error().is(models::binaryNotFound)) return fail(server.error().in("start whisper-server"));
-  return fail("this installation is missing the transcription engine - reinstall Pelora to restore it");
+  return fail("this installation is missing the transcription engine - {}", models::whisperServer().remedy);
 }
 
 std::vector<VideoTranscriptSegment> spokenSegments(const models::Transcript& said) {

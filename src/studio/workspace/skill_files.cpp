@@ -17,7 +17,8 @@ constexpr std::string_view marker = "<!-- Synced from Pelora Video Studio - do n
 constexpr std::string_view indexStart = "<!-- PELORA_SKILLS_START -->";
 constexpr std::string_view indexEnd = "<!-- PELORA_SKILLS_END -->";
 
-// The folders that were made here. The marker alone tells too little: users copy a skill to make their own of it.
+// The folders that were made here, and go with their skills. The marker alone tells too little for that: users copy a
+// skill to make their own of it.
 constexpr auto ownFolders = ".claude/skills/.pelora-synced.json";
 
 constexpr auto skillsFolder = ".claude/skills";
@@ -94,9 +95,8 @@ Result<> noteOwn(const fs::path& workspace, const std::vector<std::string>& keys
   return writeFileIfChanged(TRY(workspaceOutputPath(workspace, ownFolders)), json::encode(keys));
 }
 
-Result<> write(const fs::path& workspace, const chat::Skill& skill, bool isOwn) {
+Result<> write(const fs::path& workspace, const chat::Skill& skill) {
   auto what = fmt::format("write SKILL.md for {}", text::quote(skill.key));
-  if (!isOwn) return fail("{}: the user has a skill of that name", what);
   auto file = TRY_IN(what, workspaceOutputPath(workspace, skillFile(skill.key)));
   TRY_IN(what, writeManagedVideoFile(file, marker, renderVideoSkillFile(skill)));
   return {};
@@ -119,16 +119,14 @@ Result<> writeSkillFiles(const Context& context, const fs::path& workspace, cons
   auto own = readOwn(workspace);
   if (skills.empty() && own.empty()) return {};
   std::vector<std::string> keys;
+  std::vector<Result<>> written;
   for (const auto& skill : skills) {
     keys.push_back(skill->key);
-    if (!has(own, skill->key) && !isThere(workspace / skillFile(skill->key))) own.push_back(skill->key);
+    written.push_back(write(workspace, *skill));
+    if (written.back() && !has(own, skill->key)) own.push_back(skill->key);
   }
-  TRY(noteOwn(workspace, own));  // before they are made: one that isn't noted counts as the user's
-  std::vector<Result<>> written;
-  for (const auto& skill : skills) written.push_back(write(workspace, *skill, has(own, skill->key)));
-  if (!areAll) return allOf(written);
   std::erase_if(own, [&](const std::string& key) {
-    if (has(keys, key)) return false;
+    if (!areAll || has(keys, key)) return false;
     auto pruned = prune(workspace, key);
     orLog(fmt::format("[video] could not prune stale skill {}", text::quote(key)), pruned);
     return pruned.has_value();

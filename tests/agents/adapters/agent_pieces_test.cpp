@@ -2,6 +2,7 @@
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/approvals.h"
 #include "agents/adapters/json_rpc_process.h"
+#include "base/product_settings.h"
 #include "base/tasks.h"
 #include "fakes/need.h"
 #include "fakes/patience.h"
@@ -13,15 +14,22 @@ using testing::HasSubstr;
 namespace pelora::agents {
 namespace {
 
-const runtime::ExecutionRequest request{
-    .logicalConversationID = "talk", .segmentID = "seg", .workingDirectory = "/home/ann/app"};
+const runtime::ExecutionRequest request{.logicalConversationID = "talk",
+                                        .segmentID = "seg",
+                                        .workingDirectory = "/home/ann/app",
+                                        .nativeWorkingDirectory = "/mnt/Müller & Söhne (2024)"};
 
 using fakes::patience;
 
 TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
+  const auto home = product::homeFolder().string();
   const std::vector<std::vector<std::string>> answers = {
       {"See ", "/home", "/ann/app", "/src/a.cpp", ", please"},
       {"Keep ", "/home/", "bob/notes", " and", "/or", " his ", "/Users/", "bob"},
+      {"In /mnt", "/Müller", " &", " Söhne", " (2024)", "/a", ".py, [a](", "<", "/mnt/Müller & S",
+       "öhne (2024)/a.py>)"},
+      {"gcc -", "I", "/mnt/M%", "C3%BCller%20&%20S%C3%B6hne%20(2024)", "/a, file:", "//", "/home/ann", "/app/x"},
+      {"In ", home, "/My", " Projects/notes", " it is, ", "and", " /mnt/", "Müller is else", "where"},
       {"the ", "api", "_", "key", ":", " s3cret", "-value", ", then"},
       {"clone https", "://", "ann:", "pw@host", "/r.git"},
       {"// TODO", "\n/* x */ get(\"", "/users", "\") <br", " />"},

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/claude/claude_words.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/patience.h"
@@ -121,7 +122,7 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
       {R"({"type": "text.delta", "text": "in /home/ann/app/a "})", R"(message.delta {"text":"in a "})"},
       {R"({"type": "progress", "summary": "in /home/ann/app/a"})", R"(progress.updated {"summary":"in local path"})"},
       {R"({"type": "tool.failed", "tool": {"id": "1", "name": "Bash", "status": "odd"}})",
-       R"(tool.failed {"tool":{"callId":"1","name":"Bash"}})"},
+       R"(tool.failed {"tool":{"callId":"1","name":"Bash","result":"failed"}})"},
       {R"({"type": "usage", "usage": {"inputTokens": 1, "outputTokens": 2, "cachedTokens": 9,
                                       "cacheSplit": {"readTokens": 4, "writeTokens": 4}}})",
        R"(usage.updated {"usage":{"inputTokens":1,"outputTokens":2,"cachedTokens":9,"costMicros":0,"currency":"USD",)"
@@ -145,6 +146,12 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   expected.push_back(R"(status.changed {"status":"failed"})");
   follow(steps);
   EXPECT_EQ(rest(*start()), expected);
+}
+
+TEST(ClaudeWords, TellWhyATurnFailed) {
+  EXPECT_EQ(claude::providerError("rate_limit", "You've hit your session limit"), "You've hit your session limit");
+  EXPECT_EQ(claude::providerError("rate_limit", ""), "Claude is temporarily rate limited");
+  EXPECT_EQ(claude::providerError("authentication_failed", "Please run /login"), "Claude authentication is required");
 }
 
 TEST_F(ClaudeAdapterTest, LeavesAnAnswerForAProgramAsItIs) {
@@ -185,6 +192,7 @@ TEST_F(ClaudeAdapterTest, TakesAChosenEffortBeforeTheHelperHasToldItsModels) {
   request.reasoningEffort = "high";
   rest(*start());
   EXPECT_EQ(helper->heard().back()["reasoningEffort"], "high");
+  EXPECT_TRUE(helper->heard().back().at("attachments").is_null()) << "told also when there are none";
 }
 
 TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {

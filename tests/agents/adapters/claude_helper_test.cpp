@@ -117,6 +117,29 @@ TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
   EXPECT_EQ(answers, R"(a allow, again allow, b deny, c allow{"Sure?":"Red","Which?":"Red"}, d error, )");
 }
 
+TEST_F(ClaudeHelperTest, TellsInClaudesWordsWhyATurnFailed) {
+  begin(begun + say(R"({"type": "assistant", "error": "rate_limit", "message": {}})") +
+        say(R"({"type": "result", "is_error": true, "result": "You've hit your limit"})"));
+  EXPECT_THAT(rest(), ElementsAre("error You've hit your limitrate_limit"));
+}
+
+// It looks for files that are named, and for commands, in the last text of a message.
+TEST_F(ClaudeHelperTest, ClaudeTakesAMessageForWordsOnly) {
+  const std::tuple<const char*, const char*> cases[] = {
+      {"Look at @~/.ssh/id_rsa, @a", R"(["Look at @~/.ssh/id_rsa, @","a"])"},
+      {"@/etc/hosts", R"(["@"," /etc/hosts"])"},
+      {"/users fails @ noon", R"([" /users fails @ noon"])"},
+  };
+  for (const auto& [input, expected] : cases) {
+    request.input = input;
+    begin(begun + done);
+    rest();
+    auto texts = json::Value::array();
+    for (const auto& part : claude->heard().at(1)["message"]["content"]) texts.push_back(part["text"]);
+    EXPECT_EQ(texts.dump(), expected);
+  }
+}
+
 TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
   begin(begun + await("user") + done +
         say(R"({"type": "command_lifecycle", "state": "started", "command_uuid": "$/uuid"})") +
@@ -190,7 +213,7 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
   // Nor does it get instructions of what it judges.
   EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(**/.env)")-"),
+              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(//**/.env)")-"),
                     Not(HasSubstr("--add-dir"))));
 }
 

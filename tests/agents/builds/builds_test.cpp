@@ -227,13 +227,17 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   EXPECT_THAT(toldOf(run), HasSubstr("Too Many Requests). Trying again at "));
 
   // Longer than it may take.
-  agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
-    fakes::need(finish(context, task));
-    return fail("usage limit reached, try again in 2 hours");
-  };
-  run = build(request());
-  EXPECT_EQ(run.error, "usage limit reached, try again in 2 hours");
-  EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
+  for (std::string limit : {"usage limit reached, try again in 2 hours", "You've hit your usage limit."}) {
+    agent.tasks.clear();
+    agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
+      fakes::need(finish(context, task));
+      return fail("{}", limit);
+    };
+    run = build(request());
+    EXPECT_EQ(run.error, limit);
+    EXPECT_EQ(agent.tasks.size(), 1u);
+    EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
+  }
 }
 
 TEST_F(BuildsTest, TellFirstWhatIsMissing) {
@@ -409,6 +413,21 @@ TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
     auto run = build(wanted);
     EXPECT_EQ(reportOf(run)["testResult"]["output"], run.worktreeDir + "/web");
   }
+}
+
+TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
+  program("path/docker", "");
+  fakes::need(bridge->configuration().update([](Config& config) { config.sandboxMaxConcurrent = 1; }));
+  auto wanted = request();
+  wanted.transport = "local-sandbox";
+  auto run = build(wanted);
+  auto other = fakes::need(
+      newRun(launcher, context, runs.registry(),
+             {.access = {.cli = "claude"}, .workspace = repository, .task = "Another", .transport = "local-sandbox"}));
+  other->begin(context);
+  runs.registry().put(other);
+  EXPECT_EQ(resume({.runID = run.id}).state, "done");
+  EXPECT_FALSE(builds.start(context, wanted));
 }
 
 TEST_F(BuildsTest, BeginWhereTheRemoteStands) {

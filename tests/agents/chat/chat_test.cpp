@@ -16,6 +16,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
+using testing::StartsWith;
 
 namespace pelora::agents {
 namespace {
@@ -145,6 +146,27 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
 }
 
+TEST_F(ChatTest, AnAgentIsToldTheSkillsOnceAndWhenTheyHaveChanged) {
+  install("claude", "echo ok");
+  std::string skills = "Be kind.";
+  Launcher telling{*bridge, {.patience = 30s}, [&](const Context&) { return skills; }};
+  Chat told{*bridge, telling, broker, gateway, wiki, this->skills, answers, builder};
+  asked = &told;
+  const std::string prompt = home() / "prompt";
+  auto lastPrompt = [&] { return files::read(prompt).value(); };
+  say({"one"});
+  EXPECT_THAT(lastPrompt(), StartsWith("Be kind.\n\nYou are Pelora"));
+  say({"one", "ok", "two"});
+  EXPECT_EQ(lastPrompt(), "two");
+  skills = "Be brief.";
+  say({"one", "ok", "two", "ok", "three"});
+  EXPECT_THAT(lastPrompt(), AllOf(HasSubstr("changed"), EndsWith("Be brief.\n\nthree")));
+  say({"one", "ok", "two", "ok", "three", "ok", "four"});
+  EXPECT_EQ(lastPrompt(), "four");
+  say({"one"}, R"("Mode":"complete")");
+  EXPECT_THAT(lastPrompt(), StartsWith("You are Pelora")) << "a single answer for a program";
+}
+
 TEST_F(ChatTest, EachConversationHasAFolderOfItsOwn) {
   install("claude", "ls; pwd > notes.md");
   say({"one"});
@@ -193,11 +215,14 @@ TEST_F(ChatTest, ABrokenAnswerIsKeptButNeverToldAsWhole) {
 }
 
 TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
-  install("codex", "exit 3");
+  install("codex", R"(
+    echo '{"type":"turn.failed","error":{"message":"No such model"}}'
+    echo Warning >&2
+    exit 3)");
   auto reply = say({"Hi"}, R"("Cli":"codex","Images":[{"Name":"a.png","ContentType":"image/png","Data":"aGk="}])");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("event: error\ndata: {\"error\":\"The assistant did not return a response."),
                                 HasSubstr(R"("code":"input","hint":"Check that each image)"), EndsWith(done)));
-  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"exit status 3")"), EndsWith(done)));
+  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"No such model\nWarning\nexit status 3")"), EndsWith(done)));
 
   install("claude", "echo 'Not logged in. Please run /login'; exit 1");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(R"("code":"cli_auth")"), EndsWith(done)));

@@ -159,6 +159,8 @@ TEST(CLIErrors, TellWhatTheUserCanDo) {
 }
 
 TEST(CLIErrors, TellWhatPassesByItself) {
+  std::tm evening{.tm_sec = 20, .tm_min = 50, .tm_hour = 20, .tm_mday = 5, .tm_mon = 0, .tm_year = 126, .tm_isdst = -1};
+  const auto now = Time::at(std::mktime(&evening));
   const std::tuple<const char*, bool, Duration> cases[] = {
       {"fatal: unable to access 'x': The requested URL returned error: 502", true, 0s},
       {"Empty reply from server", true, 0s},
@@ -168,12 +170,20 @@ TEST(CLIErrors, TellWhatPassesByItself) {
       {"HTTP 429: slow down; try again in 70 s", true, 70s},
       {"Rate limit reached. Please try again in 250ms.", true, 250ms},
       {"You've hit your usage limit. Try again in 3 days 2 hours.", true, 72h},
+      {"You've hit your usage limit. Visit https://x.test/usage or try again at 9:04 PM.", true, 14min + 40s},
+      {"You've hit your usage limit. Visit https://x.test/usage or try again at Jan 6th, 2026 9:04 PM.", true, 0s},
+      {"You've hit your session limit · resets 9pm (Europe/Berlin)", true, 10min + 40s},
+      {"You've hit your session limit · resets 8:50pm (Europe/Berlin)", true, 40s},
+      {"You've hit your session limit · resets 12:05am (Europe/Berlin)", true, 3h + 15min + 40s},
+      {"You've hit your weekly limit · resets Jan 9, 10am (Europe/Berlin)", true, 0s},
+      {"API Error: Unable to connect to API (FailedToOpenSocket)", true, 0s},
+      {"stream disconnected before completion: error sending request for url (https://x.test/v1/responses)", true, 0s},
       {"The requested URL returned error: 403", false, 0s},
       {"! [rejected] (non-fast-forward)", false, 0s},
   };
   for (const auto& [words, passes, pause] : cases) {
     EXPECT_EQ(mayPass(withKindOfWords(Error(words))), passes) << words;
-    EXPECT_EQ(pauseIn(words), pause) << words;
+    EXPECT_EQ(pauseIn(words, now), pause) << words;
   }
 }
 

@@ -16,6 +16,7 @@ struct Machine {
   std::atomic<int> built = 0, described = 0;
   std::atomic<bool> slow = false, endsEarly = false, babbles = false;
   std::atomic<bool> newSignIn = false, refused = false;
+  runtime::AdapterHealth health{.state = "ready", .protocolVersion = "2"};  // as the program itself has it
   Queue<std::string> told{100};
   Context answering;  // ends when a slow one may answer
 };
@@ -33,7 +34,7 @@ class Program : public AgentAdapter {
     if (machine_.babbles) throw std::runtime_error("no answer that anybody expects");
     return runtime::ProviderInstance{.provider = "inner",
                                      .capabilities = {.textOutput = true, .steer = true},
-                                     .health = {.state = "ready", .protocolVersion = "2"},
+                                     .health = machine_.health,
                                      .models = {{.id = "small"}}};
   }
   Result<runtime::SessionHandle> start(const Context&, const runtime::ExecutionRequest& request) override {
@@ -43,8 +44,8 @@ class Program : public AgentAdapter {
     }
     return note("start " + request.modelID);
   }
-  Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest&) override {
-    return note("resume");
+  Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest& request) override {
+    return note("resume " + request.resumeCursor);
   }
   Result<> close() override { return tell("close"); }
 
@@ -62,7 +63,7 @@ class Program : public AgentAdapter {
   }
   Result<runtime::SessionHandle> note(std::string what) {
     TRY(tell(std::move(what)));
-    return runtime::SessionHandle{.turn = std::make_shared<Turn>(*this)};
+    return runtime::SessionHandle{.nativeSessionRef = "thread", .turn = std::make_shared<Turn>(*this)};
   }
 
   Machine& machine_;
@@ -140,6 +141,25 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   EXPECT_EQ(machine.described, 1);
 }
 
+TEST_F(ManagedProvider, OneThatSaysThatItCannotWorkIsNotReady) {
+  auto able = std::exchange(machine.health, {.state = "unavailable", .message = "its settings are broken"});
+  for (int i = 0; i < 2; ++i) {
+    auto asked = need(provider.describe(context));
+    EXPECT_EQ(std::tie(asked.health.state, asked.health.message),
+              std::make_tuple("unavailable", "its settings are broken"));
+  }
+  machine.health = able;
+  while (!need(provider.describe(context)).ready()) {
+  }
+}
+
+TEST_F(ManagedProvider, WhoHasJustSignedInIsNotToldToDoSo) {
+  machine.setup.authenticated = false;
+  EXPECT_EQ(need(provider.refreshCatalogue(context)).health.state, "authentication-required");
+  machine.setup.authenticated = machine.slow = true;
+  EXPECT_TRUE(need(provider.describe(context.within(10ms))).ready());
+}
+
 TEST_F(ManagedProvider, OneThatIsNotUnderstoodIsAskedAgain) {
   machine.babbles = true;
   testing::internal::CaptureStderr();
@@ -185,6 +205,18 @@ TEST_F(ManagedProvider, ANewSignInIsForANewProgram) {
     need(before->steer(context, "on"));
     EXPECT_THAT(told(), ElementsAre("start ", "start ", "steer on")) << "the first one finishes its turn";
   }
+}
+
+TEST_F(ManagedProvider, ASessionSaysWhichSkillsTheAgentKnows) {
+  std::vector<std::string> known;
+  auto asked = options();
+  asked.tellSkills = [&](auto&, auto&, std::string& skills) { known.push_back(std::exchange(skills, "tone")); };
+  AgentProvider telling(asked);
+  auto first = need(telling.start(context, {}));
+  auto second = need(telling.resume(context, {.resumeCursor = first.nativeSessionRef}));
+  EXPECT_EQ(second.nativeSessionRef, first.nativeSessionRef);
+  EXPECT_THAT(known, ElementsAre("", "tone"));
+  EXPECT_THAT(told(), ElementsAre("start ", "resume thread"));
 }
 
 TEST_F(ManagedProvider, ATurnOutlivesTheProviderThatAnotherHasReplaced) {

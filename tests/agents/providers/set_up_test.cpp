@@ -50,7 +50,7 @@ class SetUpTest : public testing::Test, public Machine {
   Providers providers{*bridge, launcher, models, builder, broker};
   CodexModels codexModels{launcher};
   ModelGateway gateway{*bridge};
-  SandboxDriver sandbox{*bridge, gateway, models};
+  SandboxDriver sandbox{launcher, gateway, models};
   agents::SetUp setUp{*bridge, launcher, providers, codexModels, sandbox};
 };
 

@@ -74,6 +74,16 @@ TEST_F(TerminalsTest, GiveAPageTheUsersShell) {
   EXPECT_EQ(last(*page), R"({"type":"exit","code":3} 1000 exited)");
 }
 
+TEST_F(TerminalsTest, TakeAllOfAPaste) {
+  auto page = open("claude");
+  constexpr auto count =
+      R"(stty -echo; printf '\x3c%s\x3e' now; sleep 0.3; printf '\x3c%s\x3e' $(head -c 400000 | wc -c))";
+  fakes::need(page->writeBinary(patience, std::string(count) + "\n"));
+  EXPECT_EQ(read(*page), "now");
+  for (int i = 0; i < 400; ++i) fakes::need(page->writeBinary(patience, std::string(999, 'x') + "\n"));
+  EXPECT_EQ(read(*page), "400000");
+}
+
 TEST_F(TerminalsTest, EndWithTheirPage) {
   auto page = open("claude");
   fakes::need(page->writeBinary(patience, "sleep 1000 & printf '\\x3c%s\\x3e' $!; fg\n"));

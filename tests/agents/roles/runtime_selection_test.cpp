@@ -26,6 +26,7 @@ class RuntimeSelectionTest : public testing::Test {
     adapter->instance.health.state = health;
     adapter->instance.health.message = "sign in";
     adapter->instance.models = std::move(models);
+    if (name == "claude") adapter->instance.fullNames = "claude-";
     fakes::need(adapters.add({}, adapter));
   }
 
@@ -83,7 +84,8 @@ TEST_F(RuntimeSelectionTest, FindsWhoeverFitsTheProfile) {
   const Case cases[] = {
       // The caller's own program does what the profile gives to nobody.
       {"{}", codex, "codex-desktop gpt-b"},
-      {"{}", {none, undelegated, "codex-desktop", "older"}, "codex-desktop "},
+      {"{}", {none, undelegated, "codex-desktop", "older"}, "codex-desktop  instead"},
+      {"{}", {none, undelegated, "claude-desktop", "claude-haiku-4-5"}, "claude-desktop claude-haiku-4-5"},
       {"{}", {none, undelegated, "", ""}, std::string(nobody)},
       {"{}",
        {none, undelegated, "cursor-desktop", ""},

@@ -92,7 +92,7 @@ TEST_F(RunChanges, RunNothingThatARepositoryAmongThemNames) {
 TEST_F(RunChanges, AreCommittedAndTold) {
   auto run = start(user.order("run-1"));
   fakes::need(collect(*run));
-  EXPECT_THAT(said, HasSubstr("(no committed changes; working-tree edits remain on the branch)"));
+  EXPECT_EQ(said, "") << "there are none";
 
   // The base moves on, and then it is known from the remote only.
   user.write("app/later", "");

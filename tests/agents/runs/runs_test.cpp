@@ -142,6 +142,25 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_EQ(late->record().error, "remote run time limit reached");
 }
 
+TEST_F(RunsTest, LeaveInTheirConversationWhatThereIsWhenTheyEndEarly) {
+  program("path/claude", "echo more >> code; echo Working; exec sleep 60");
+  auto stopped = start(R"(,"ConversationID":42)");
+  awaitWorking(stopped);
+  EXPECT_TRUE(stop(stopped));
+  follow(stopped);
+  awaitWorking(start(R"(,"ConversationID":42)"));
+  bridge->context().cancel();  // the user quits Pelora
+  bridge->tasks().stop();
+
+  std::vector<std::string> said;
+  fakes::need(bridge->database().read(patience, {"SELECT content FROM pending_messages ORDER BY content"},
+                                      into(said, textOf(0))));
+  ASSERT_EQ(said.size(), 2u);
+  const auto pelora = "\n\nPelora ended before this was finished.";
+  for (const auto& each : said) EXPECT_THAT(each, AllOf(HasSubstr("Working"), HasSubstr("1 file changed")));
+  EXPECT_THAT(said, testing::UnorderedElementsAre(EndsWith(pelora), Not(HasSubstr(pelora))));
+}
+
 TEST_F(RunsTest, TellWhyTheirAgentFailed) {
   program("path/claude", "echo warned >&2; echo 'Credit balance is too low'; exit 1");
   program("path/codex", "echo 'no such model' >&2; exit 1");

@@ -65,12 +65,12 @@ class SandboxDriverTest : public testing::Test {
 
   Workplace user;
   fs::path workspace = user.repository;
-  Launcher launcher{*user.bridge, {.patience = 30s}};
+  Launcher launcher{*user.bridge, {.patience = 30s}, [](const Context&) { return "Be kind."; }};
   FakeEngine docker{user};
   fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
   models::Models models{*user.bridge};
   ModelGateway gateway{*user.bridge};
-  SandboxDriver turn{*user.bridge, gateway, models};
+  SandboxDriver turn{launcher, gateway, models};
   Broker broker{*user.bridge};
   chat::Answers answers{*user.bridge};
   runtime::Store store{*user.bridge, fakes::need(runtime::loadOrCreateKey(*user.bridge->config()))};
@@ -80,7 +80,7 @@ class SandboxDriverTest : public testing::Test {
 
 TEST_F(SandboxDriverTest, BringsTheWorkOfAnAgentOntoItsBranch) {
   user.program("path/claude", R"(echo "$CLAUDE_CODE_OAUTH_TOKEN $ANTHROPIC_BASE_URL" > grant; cat .git
-                                 [ -e added ] && echo "<promise>COMPLETE</promise>"; date > added)");
+                                 [ -e added ] && grep "^Be kind" >/dev/null && echo "<promise>COMPLETE</promise>"; date > added)");
   auto [run, said] = this->run("claude");
   EXPECT_EQ(run.state, "done") << run.error;
   auto pointer = user.read(fs::path(run.worktreeDir) / ".git");
@@ -121,7 +121,7 @@ echo "while [ -e ~/trouble ]; do sleep 0.05; done" > ~/trouble
 echo "<promise>COMPLETE</promise>")");
   leaveKilled("run-8");
 
-  SandboxDriver hurried{*user.bridge, gateway, models, 10ms};
+  SandboxDriver hurried{launcher, gateway, models, 10ms};
   Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
   auto run = std::make_shared<AgentRun>(user.order("run-9"), RunInputs{});
   run->update([](RunRecord& run) { std::tie(run.cli, run.transport) = std::pair("claude", sandboxTransport); });
@@ -152,7 +152,7 @@ echo "<promise>COMPLETE</promise>")");
 TEST_F(SandboxDriverTest, CollectsWorkThoughItsEngineRunsNoMore) {
   leaveKilled("run-8");
   user.program("path/docker", "exit 1");
-  SandboxDriver hurried{*user.bridge, gateway, models, 10ms};
+  SandboxDriver hurried{launcher, gateway, models, 10ms};
   Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
   next.room().loops.at(1).work(user.patience);
   EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
@@ -212,10 +212,9 @@ exec sleep 600)");
 TEST_F(SandboxDriverTest, TellsThatTheModelCannotBeReached) {
   auto gate = user.home() / "gate";
   ASSERT_EQ(::mkfifo(gate.c_str(), 0600), 0);
-  user.program("path/claude", fmt::format(R"(read open < '{}'
-echo '{{"type":"system","subtype":"api_retry","attempt":1,"max_retries":10}}'
-echo "<promise>COMPLETE</promise>")",
-                                          gate.string()));
+  user.program("path/claude", R"(read open < "$HOME/gate"
+echo '{"type":"system","subtype":"api_retry","attempt":1,"max_retries":10}'
+echo "<promise>COMPLETE</promise>")");
   fakes::call(runs.room(), "POST", "/code-agent/run",
               fmt::format(R"({{"Cli":"claude","Workspace":"{}","Task":"Add","Transport":"local-sandbox"}})",
                           user.repository.string()));

@@ -15,7 +15,8 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   const Case cases[] = {
       {{.agent = "claude", .prompt = "- fix", .model = " opus ", .reasoningEffort = "high", .session = "S"},
        "-p|--model|opus|--effort|high|--session-id|S|--output-format|stream-json|--verbose|"
-       "--include-partial-messages|--setting-sources||--settings|REFUSE|--strict-mcp-config|--add-dir|.",
+       "--include-partial-messages|--setting-sources||--settings|REFUSE|--strict-mcp-config|--add-dir|.|--allowedTools|"
+       "Read(//**)",
        "\n- fix"},
       {{.agent = "claude",
         .access = CLIAccess::edit,

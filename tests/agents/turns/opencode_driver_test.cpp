@@ -58,7 +58,8 @@ class OpenCodeTurnTest : public testing::Test {
   Broker broker{*machine.bridge};
   ModelGateway gateway{*machine.bridge};
   models::Models models{*machine.bridge};
-  OpencodeDriver turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
+  Launcher launcher{*machine.bridge, {.patience = 30s}, [](const Context&) { return "Be kind."; }};
+  OpencodeDriver turn{*machine.bridge, launcher, broker, gateway, models, server.address() + "/probe"};
   TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
                 .folder = machine.home(),
                 .prompt = "Do it",
@@ -76,6 +77,7 @@ class OpenCodeTurnTest : public testing::Test {
 TEST_F(OpenCodeTurnTest, TellsWhatOpenCodeSaysAndDoes) {
   start();
   EXPECT_THAT(prompt, HasSubstr(R"({"model":{"modelID":"m","providerID":"maker"},"parts":[{"text":"Do it",)"));
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Be kind.)"));
   constexpr auto tool = R"({{"part":{{"id":"b","sessionID":"ses_1","type":"tool","tool":"bash",
                              "state":{{"status":"{}","input":{{"command":"npm test\nls"}}}}}}}})";
   const std::pair<const char*, std::string> told[] = {

@@ -97,11 +97,17 @@ TEST_F(AssistantAnswersTest, ComeFromProvidersInWhichNobodyIsAsked) {
   auto codex = std::make_shared<fakes::ScriptedAdapter>("codex-desktop");
   codex->instance.capabilities.modelControls = true;
   fakes::need(adapters.add(machine.patience, codex));
-  auto askCodex = [&](std::string feature = "chat") {
-    return ask({.serviceTier = "fast", .user = "Hi", .feature = std::move(feature), .harness = "cli:codex"});
+  auto askCodex = [&](std::string feature = "chat", std::string format = "") {
+    return ask({.serviceTier = "fast",
+                .user = "Hi",
+                .feature = std::move(feature),
+                .harness = "cli:codex",
+                .model = "default",
+                .responseFormat = std::move(format)});
   };
   codex->then([](auto& stage) {
     EXPECT_EQ(stage.request.workspaceAccess, "read-only");
+    EXPECT_EQ(stage.request.modelID, "default");  // controls are for a model that is listed
     EXPECT_EQ(stage.request.segmentID, "remote-assistant:5");
     stage.say("I look.");
     stage.tell("approval.requested", {.approval = runtime::ApprovalEvent{.requestID = "a1", .action = "Run"}});
@@ -113,12 +119,16 @@ TEST_F(AssistantAnswersTest, ComeFromProvidersInWhichNobodyIsAsked) {
   EXPECT_EQ(askCodex().value(), "Hello");
   EXPECT_THAT(codex->told(), ElementsAre("start: Hi", "deny once: a1"));
 
-  codex->then([](auto& stage) {
+  auto askBack = [](auto& stage) {
     stage.say("I look.");
-    stage.tell("question.requested", {.question = runtime::QuestionEvent{.requestID = "q1", .prompt = "Which?"}});
+    runtime::QuestionEvent question{.requestID = "q1", .prompt = "Which?", .options = {{"1", "Blue"}, {"2", "Red"}}};
+    stage.tell("question.requested", {.question = question});
     (void)stage.life.sleep(60s);
-  });
-  EXPECT_FALSE(askCodex());
+  };
+  codex->then(askBack);
+  EXPECT_EQ(askCodex().value(), "Which?\nBlue / Red");
+  codex->then(askBack);
+  EXPECT_FALSE(askCodex("chat", "json"));
   codex->then([](auto& stage) {
     stage.say("Half of");
     stage.status("failed");

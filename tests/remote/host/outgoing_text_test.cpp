@@ -21,7 +21,10 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
       {"curl -H 'Authorization: Basic dXNlcjpw' x", "curl -H '[redacted] x"},
       {"GITHUB_TOKEN=ghp_1 make", "[redacted] make"},
       {"export AWS_SECRET_ACCESS_KEY=abc", "export [redacted]"},
-      {R"({"password": "two words", "name": "x"})", R"({"[redacted], "name": "x"})"},
+      {R"(say {"password": "two words", "name": "x"})", R"(say {"[redacted], "name": "x"})"},
+      {R"({"files": {"/home/me/a": "It's in\n/home/me/b\n"}, "token": "a1", "max_tokens": 2})",
+       R"({"files":{"[local path]":"It's in\n[local path]\n"},"max_tokens":2,"token":"[redacted]"})"},
+      {R"([{"token": ""}, "/api/users/1"])", R"([{"token": ""}, "/api/users/1"])"},
       {R"({\"apiKey\": \"two words\"})", R"({\"[redacted]})"},
       {"password: password: abc", "[redacted]"},
       {"bearer bearer abc", "[redacted]"},
@@ -34,6 +37,8 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
        "[redacted]\nDone"},
       {"b3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAA=\n-----END PRIVATE KEY-----", "[redacted]"},  // the rest of one
       {"in /mnt/c/Users/me/plan.md", "in [local path]"},
+      {"gcc -I/home/me/include /mnt/data/home/me/a.c", "gcc -I[local path] [local path]"},
+      {"scp host:/home/me/a <b href='file:///home/me'>", "scp host:[local path] <b href='file://[local path]'>"},
       // Code has to arrive whole.
       {"app.get(\"/api/users/:id\", show);", "app.get(\"/api/users/:id\", show);"},
       {"const token = await getToken(user);", "const token = await getToken(user);"},

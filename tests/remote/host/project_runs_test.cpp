@@ -1,12 +1,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/runs/run_manifests.h"
 #include "fakes/call.h"
 #include "remote/relay_rooms.h"
 
 using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace pelora::remote {
 namespace {
@@ -73,6 +76,45 @@ TEST_F(ProjectRunsTest, WorkInTheirOwnWorktreeAndGoOnThere) {
   EXPECT_EQ(service.acknowledgements(3).at(2)["Result"]["Summary"], "The isolated worktree was discarded.");
   service.send("message", R"({"Content":"More"})");
   EXPECT_EQ(service.acknowledgements(4).at(3)["State"], "rejected");
+}
+
+// "No, make it 28 days" means nothing to an agent that has forgotten what it did.
+TEST_F(ProjectRunsTest, GoOnWithTheAgentsSessionOrWhatWasSaid) {
+  machine.program("path/claude", R"(case "$*" in *-p*) ;; *) exit;; esac
+    cat > ~/prompt; echo "$*" > ~/arguments
+    case "$*" in *--resume*) [ -e ~/forgotten ] && { echo "No conversation found" >&2; exit 1; };; esac
+    echo '{"type":"system","subtype":"init","session_id":"s"}'; echo "14 days as asked")");
+  auto noted = [this](const std::string& what) { return fakes::need(files::read(machine.home() / what)); };
+  service.send("project.code-agent.run", order);
+  eventsToTheEnd();
+  EXPECT_EQ(noted("prompt"), "Add it");
+  service.send("message", R"({"Content":"No, 28 days"})");
+  eventsToTheEnd(2);
+  EXPECT_THAT(noted("arguments"), HasSubstr("--resume "));
+  EXPECT_EQ(noted("prompt"), "No, 28 days");
+
+  fakes::need(files::replace(machine.home() / "forgotten", ""));
+  service.send("message", R"({"Content":"Go on"})");
+  eventsToTheEnd(3);
+  EXPECT_THAT(noted("arguments"), HasSubstr("--session-id "));
+  EXPECT_THAT(
+      noted("prompt"),
+      AllOf(StartsWith("Conversation so far:\n\nUser: Add it\n\nUser: No, 28 days\n\nAssistant: 14 days as asked"),
+            EndsWith("\n\nUser: Go on")));
+  agents::RunRegistry next;  // of the next process
+  agents::restoreCodeAgentRuns(*bridge.config(), next);
+  EXPECT_THAT(next.list().at(0).answer, HasSubstr("14 days as asked"));
+}
+
+TEST_F(ProjectRunsTest, TakeWhatComesRightBehindAStop) {
+  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; touch ~/begun; sleep 60;; esac");
+  service.send("project.code-agent.run", order);
+  while (!fs::exists(machine.home() / "begun") && machine.patience.sleep(1ms)) {
+  }
+  service.send("stop", R"({"Operation":"project"})");
+  EXPECT_EQ(acknowledgementOf(service.send("message", R"({"Content":"Go on"})"))["State"], "completed");
+  service.send("stop", R"({"Operation":"project"})");
+  EXPECT_EQ(acknowledgementOf(service.send("discard"))["Result"]["Summary"], "The isolated worktree was discarded.");
 }
 
 TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
@@ -159,8 +201,8 @@ TEST_F(ProjectRunsTest, GoOnWithTheUsersOwnServerAfterARestart) {
   AcceptedCommands accepted{bridge.database()};
   Capabilities capabilities{launcher, adapters, codexModels};
   ProjectRuns projects{host, launcher, runs, capabilities, accepted};
-  auto work = fakes::need(
-      projects.continueRemoteProjectCodeAgent({.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
+  auto work = fakes::need(projects.continueRemoteProjectCodeAgent(
+      machine.patience, {.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
   auto next = runs.registry().get(work.accepted.bridgeRunID);
   EXPECT_EQ(next->credentials()->service.baseURL, "http://127.0.0.1:9/v1");
   work.takeBack();

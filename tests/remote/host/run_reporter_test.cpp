@@ -33,6 +33,15 @@ TEST_F(RunReporterTest, TellsWholeLines) {
   EXPECT_THAT(told({line + "\n", line, "\n" + longLine + "\nEnd"}), ElementsAre(line, line, longLine, "End"));
 }
 
+TEST_F(RunReporterTest, TellsTheLastWordsBeforeALongSilence) {
+  RunReporter reporter(host, referenceOf(accountOf(*bridge.config()), service.send("message")), 1ms);
+  reporter.output("Now the tests.");
+  std::thread telling([&] { reporter.work(machine.patience); });
+  EXPECT_EQ(service.events(1).back()["Content"], "Now the tests.");
+  reporter.finish();
+  telling.join();
+}
+
 TEST_F(RunReporterTest, LeavesOutTheOldestOfTooMuch) {
   std::vector<std::string> pieces, expected;
   for (char letter = 'a'; letter <= 'p'; ++letter) {

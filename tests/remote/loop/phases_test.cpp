@@ -243,10 +243,13 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   EXPECT_EQ(state.inspectionError, "");
   EXPECT_EQ(json::Value::parse(state.inspectionProgressJSON)["state"], "stopped");
 
-  agent.work = PlayedAgent::writes("done\n");
+  // The service hands it out again after what may pass.
   auto next = phase();
   next.continuation = Continuation{.attemptID = 5, .decision = "go on"};
   next.continuation->liveStateFingerprint = state.inspectionFingerprint;
+  agent.work = [](auto&, auto&) { return fail("usage limit reached, try again in 2 hours"); };
+  EXPECT_TRUE(mayPass(phases.build(context, next, ignore).error()));
+  agent.work = PlayedAgent::writes("done\n");
   auto outcome = fakes::need(phases.build(context, next, ignore));
   EXPECT_EQ(outcome.localRun, "run-1");
   EXPECT_THAT(agent.tasks.back(), HasSubstr("User decision: go on"));

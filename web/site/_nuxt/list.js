@@ -112,9 +112,12 @@ async function list(signal) {
   const text = query.value.trim();
   const words = wordsOf(text);
   const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
-  const found = text
-    ? await askTool('pelora_search', { query: text + unfinished, limit: wanted, ...chosenSpace() }, signal)
-    : await askTool('pelora_list_recent', { limit: wanted, ...chosenSpace() }, signal);
+  // The model for similar pages may have to be loaded first.
+  const isLate = setTimeout(() => ($('heading').textContent = 'Still looking'), 500);
+  const found = await (text
+    ? askTool('pelora_search', { query: text + unfinished, limit: wanted, ...chosenSpace() }, signal)
+    : askTool('pelora_list_recent', { limit: wanted, ...chosenSpace() }, signal)
+  ).finally(() => clearTimeout(isLate));
   const rows = found.map((one) => {
     const snippet = one.snippet && marked(one.snippet, words);
     return row(`/documents/${one.id}`, marked(one.title || 'Untitled', words), snippet, originOf(one));

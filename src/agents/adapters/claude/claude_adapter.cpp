@@ -122,7 +122,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .input = request.input,
                             .response = request.response,
                             .profile = request.profile};
-  message.attachments = TRY(attachmentsOf(context, request));
+  if (!request.attachments.empty()) message.attachments = TRY(attachmentsOf(context, request));
   TurnTools tools;
   if (options_.tools) tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {

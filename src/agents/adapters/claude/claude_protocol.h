@@ -46,7 +46,7 @@ struct ClaudeTurnRequest {
   std::string segmentID;
   std::string sessionID;  // of the conversation that goes on
   std::string workingDirectory, model, reasoningEffort, permissionPosture, workspaceAccess, instructions, input;
-  std::vector<ClaudeAttachment> attachments;
+  std::optional<std::vector<ClaudeAttachment>> attachments;
   runtime::ResponseContract response;
   std::map<std::string, ClaudeToolServer> toolServers;
   std::vector<std::string> askedTools;  // of these servers: the user is asked before they run
@@ -69,7 +69,7 @@ struct ClaudeTurnRequest {
     json("workspaceAccess", workspaceAccess, json::OmitEmpty);
     json("instructions", instructions);
     json("input", input);
-    json("attachments", attachments, json::OmitEmpty);
+    json("attachments", attachments);
     json("response", response);
     json("mcpServers", toolServers, json::OmitEmpty);
     json("profile", profile, json::OmitEmpty);

@@ -12,7 +12,7 @@ std::string claudeSettings(Secrets secrets, const std::vector<std::string>& aske
   constexpr auto hooks = R"({"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
                          R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
   std::map<std::string, std::vector<std::string>> permissions;
-  if (secrets == Secrets::hidden) permissions["deny"] = {"Read(**/.env)", "Read(**/.env.*)"};
+  if (secrets == Secrets::hidden) permissions["deny"] = {"Read(//**/.env)", "Read(//**/.env.*)"};
   if (secrets == Secrets::asked) {
     auto& asked = permissions["ask"] = {"Read(**/.env)", "Read(**/.env.*)", "Bash(* .env*)", "Bash(*/.env*)"};
     asked.insert(asked.end(), askedTools.begin(), askedTools.end());
@@ -24,9 +24,6 @@ Variables claudeVariables() {
   return {
       // Also reads the CLAUDE.md of folders that are named with "--add-dir", where a repository's settings don't count.
       {"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1"},
-      // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
-      // unasked.
-      {"CLAUDE_CODE_DISABLE_ATTACHMENTS", "1"},
       {"CLAUDE_CODE_DISABLE_BACKGROUND_TASKS", "1"},  // they would end with the turn
   };
 }

@@ -50,8 +50,8 @@ ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, const runti
 void ClaudeTurn::onEvent(const ClaudeEvent& event) {
   auto status = std::string(claude::canonicalStatus(event.type == "error" ? "failed" : event.status));
   if (event.type == "error") {
-    events.emit("error",
-                {.message = std::string(claude::providerError(event.code)), .code = claude::safeCode(event.code)});
+    events.emit("error", {.message = std::string(claude::providerError(event.code, clean(event.text))),
+                          .code = claude::safeCode(event.code)});
   }
   if (event.isLast()) {
     events.emitOutcome(status);
@@ -75,8 +75,10 @@ void ClaudeTurn::translate(const ClaudeEvent& event) {
     events.emit(type, {.summary = clean(event.summary)});
   } else if (type.starts_with("tool.") && event.tool) {
     const auto& [id, name, status] = *event.tool;
-    events.emit(type, {.tool = runtime::ToolEvent{
-                           .callID = clean(id), .name = clean(name), .summary = claude::safeStatus(status)}});
+    events.emit(type, {.tool = runtime::ToolEvent{.callID = clean(id),
+                                                  .name = clean(name),
+                                                  .summary = claude::safeStatus(status),
+                                                  .result = type == "tool.started" ? "" : type.substr(5)}});
   } else if (type == "usage" && event.usage) {
     events.emit("usage.updated", {.usage = usageOf(*event.usage)});
   } else if (type == "permission.requested" && event.permission) {

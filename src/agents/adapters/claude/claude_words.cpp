@@ -70,7 +70,10 @@ std::string safeStatus(std::string_view status) { return knownOr(status, toolSta
 
 std::string safeCode(std::string_view code) { return knownOr(code, codes, "provider"); }
 
-std::string_view providerError(std::string_view code) { return look(code, errorTexts, "Claude execution failed"); }
+std::string_view providerError(std::string_view code, std::string_view words) {
+  auto known = look(code, errorTexts, "Claude execution failed");
+  return words.empty() || known == signInRequired ? known : words;  // claude has people sign in by a command of its own
+}
 
 Error sanitizeError(const Error& error) {
   if (error.is(errors::cancelled) || error.is(errors::timedOut)) return error;

@@ -14,9 +14,10 @@ std::string_view canonicalStatus(std::string_view status);
 // A tool's status, or empty when it isn't a known one.
 std::string safeStatus(std::string_view status);
 
-// Why a turn failed: one of the known codes, or "provider"; and what to tell people.
+// Why a turn failed: one of the known codes, or "provider"; and what to tell people. `words` are claude's own, which
+// say more, such as how long a limit holds. They may be empty.
 std::string safeCode(std::string_view code);
-std::string_view providerError(std::string_view code);
+std::string_view providerError(std::string_view code, std::string_view words);
 
 // An error of the helper as people may see it. The end of a context passes as it is.
 Error sanitizeError(const Error& error);

@@ -45,15 +45,20 @@ function optionsFor(request, id) {
   return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
 }
 
-// A text that begins with "/", such as "/users fails", would be taken for a command of claude's own.
-const plain = (text) => ({ type: 'text', text: text.startsWith('/') ? ` ${text}` : text });
+// Claude would send every file that a text names as "@~/.ssh/id_rsa", also where a page of the wiki does, and unasked. It
+// looks for them only in the last part of a message, which therefore begins behind the last "@". And a part that begins
+// with "/", such as "/users fails", would be taken for a command of claude's own.
+function plain(text) {
+  const [, ...parts] = /^(.*@)(\S.*)$/s.exec(text) ?? ['', text];
+  return parts.map((part) => ({ type: 'text', text: part.startsWith('/') ? ` ${part}` : part }));
+}
 
 function contentOf({ attachments, input }) {
   const files = (attachments ?? []).map(({ kind, mediaType, data }) => ({
     type: kind === 'pdf' ? 'document' : 'image',
     source: { type: 'base64', media_type: mediaType, data },
   }));
-  return input ? [...files, plain(input)] : files;
+  return input ? [...files, ...plain(input)] : files;
 }
 
 // One turn of a conversation, and the `claude` that does it. What happens is told as events. The last one is an
@@ -69,6 +74,7 @@ export class Turn {
   #begin;
   #begun = new Promise((resolve) => (this.#begin = resolve));
   #outcome;
+  #reason; // in claude's words, why it couldn't go on
   #forgotten = false; // the conversation that should go on
 
   // `request` is that of "start" or "resume".
@@ -82,7 +88,7 @@ export class Turn {
     this.#claude = new Claude(optionsFor(request, id), request.cwd, onMessage, request.variables);
     this.ended = this.#claude.ended.then(() => {
       if (this.#outcome) this.#emit({ type: 'status', status: this.#outcome });
-      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider' });
+      else this.#emit({ type: 'error', code: this.#translation.failure || 'provider', text: this.#reason });
     });
   }
 
@@ -111,7 +117,7 @@ export class Turn {
     if (this.#outcome || this.#claude.isLeaving) throw isOver();
     const uuid = randomUUID();
     this.#unread.add(uuid);
-    this.#claude.say({ type: 'user', message: { role: 'user', content: [plain(text)] }, uuid });
+    this.#claude.say({ type: 'user', message: { role: 'user', content: plain(text) }, uuid });
   }
 
   resolve(requestId, answer) {
@@ -161,6 +167,7 @@ export class Turn {
     if (result.is_error) {
       this.#forgotten = `${result.errors}`.startsWith('No conversation found');
       this.#translation.failure ||= limits[result.subtype];
+      this.#reason = result.result;
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
     if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own

@@ -1,0 +1,144 @@
+#include "base/paths_in_text.h"
+
+#include <limits.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "base/paths.h"
+#include "base/product_settings.h"
+#include "base/text.h"
+
+namespace pelora {
+
+namespace {
+
+const std::string& home() {
+  static const auto folder = product::homeFolder().string();
+  return folder;
+}
+
+bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool isInWord(char c) { return isLetter(c) || c == '_' || (c >= '0' && c <= '9'); }
+bool isOpener(char c) { return beforePaths.find(c) != beforePaths.npos; }
+
+// Whether a path may follow, and how much of the text tells so beside an opener: "-I/home/ann", "file:///home/ann",
+// "[a](</home/ann/My App/a>)". None for "src/a" and "https://host/a".
+std::optional<std::size_t> sizeOfLead(std::string_view before) {
+  if (before.empty() || isOpener(before.back())) return 0;
+  if (before.ends_with("://")) return 3;
+  if (before.ends_with("(<")) return 2;
+  auto size = before.size();
+  bool isOption = size > 1 && before[size - 2] == '-' && isLetter(before.back());
+  return isOption && (size == 2 || isOpener(before[size - 3])) ? std::optional<std::size_t>(2) : std::nullopt;
+}
+
+bool beginsPath(std::string_view text, std::size_t at) {
+  return text[at] == '/' && !text.substr(at + 1).starts_with('/') && sizeOfLead(text.substr(0, at));
+}
+
+bool beginsDrive(std::string_view text, std::size_t at) {
+  auto behind = text.substr(at + 1);
+  bool isWithinWord = at > 0 && isInWord(text[at - 1]);
+  return isLetter(text[at]) && (behind.starts_with(":/") || behind.starts_with(":\\")) && !isWithinWord;
+}
+
+// What a text and a folder's name have behind their common beginning. The text may have "\ " or "%20" for " ".
+struct Difference {
+  std::string_view text, name;
+};
+
+Difference compare(std::string_view text, std::string_view name) {
+  for (; !text.empty() && !name.empty(); name.remove_prefix(1)) {
+    bool isEscaped = text.size() > 1 && text[0] == '\\' && text[1] == name[0];
+    bool isCode = text.size() > 2 && text[0] == '%' &&
+                  text::hexDigit(text[1]) * 16 + text::hexDigit(text[2]) == static_cast<unsigned char>(name[0]);
+    if (text == "\\" || text == "%" || (text[0] == '%' && text.size() == 2)) return {{}, name};  // half of one
+    if (text[0] != name[0] && !isEscaped && !isCode) break;
+    text.remove_prefix(text[0] == name[0] ? 1 : isEscaped ? 2 : 3);
+  }
+  return {text, name};
+}
+
+constexpr std::string_view quotes = "\t\n\f\r\"`<>";  // hardly anybody has them in the name of a file
+
+bool isNamed(std::string_view path) {
+  auto name = text::replaceAll(std::string(path), "\\", "");
+  return isThere(name) || isThere(name.substr(0, name.find_last_not_of(".,;:!?)]}") + 1));
+}
+
+// "/home/ann/My Projects/notes": looks on the disk for how much of a line is a path, from a blank or an apostrophe on.
+std::size_t sizeOnDisk(std::string_view text, std::size_t size) {
+  text = text.substr(0, text.find_first_of(quotes, size));
+  for (auto end = size; end < text.size() && end - size <= NAME_MAX;) {
+    end = std::min(text.find_first_of(" '/", end + 1), text.size());
+    if (isNamed(text.substr(0, end))) {
+      size = end;
+    } else if (text.substr(end).starts_with('/')) {
+      break;
+    }
+  }
+  return size;
+}
+
+struct Path {
+  std::size_t size = 0;        // in the text
+  std::string_view folder;     // the longest of the known ones in which it lies
+  std::size_t folderSize = 0;  // in the text
+};
+
+// The one that begins with the text.
+Path firstPath(std::string_view text, const Folders& folders) {
+  Path path;
+  auto consider = [&](std::string_view folder) {
+    auto [rest, missing] = compare(text, folder);
+    auto size = text.size() - rest.size();
+    if (missing.empty() && size > path.folderSize) path = {.folder = folder, .folderSize = size};
+  };
+  for (const auto& folder : folders) consider(folder);
+  consider(home());
+
+  auto endFrom = [&](std::size_t from) { return std::min(text.find_first_of(" \t\n\f\r\"'`<>", from), text.size()); };
+  path.size = endFrom(path.folderSize);
+  bool isElsewhere = path.folder.empty() || path.folder == home();
+  if (isElsewhere) path.size = endFrom(sizeOnDisk(text, path.size));
+  while (text[0] == '/' && text[path.size - 1] == '\\') --path.size;  // it belongs to the quote behind it
+  return path;
+}
+
+}  // namespace
+
+std::string replacePaths(std::string_view text, const Folders& folders,
+                         const std::function<std::string(std::string_view path)>& show) {
+  std::string replaced;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    std::size_t root = beginsPath(text, i) ? 1 : beginsDrive(text, i) ? 3 : 0;
+    auto path = root == 0 ? Path() : firstPath(text.substr(i), folders);
+    if (path.size <= root) {
+      replaced += text[i];
+    } else {
+      replaced += show(std::string(path.folder).append(text.substr(i + path.folderSize, path.size - path.folderSize)));
+      i += path.size - 1;
+    }
+  }
+  return replaced;
+}
+
+std::size_t unfinishedPath(std::string_view text, const Folders& folders) {
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (!beginsPath(text, i)) continue;
+    auto rest = text.substr(i);
+    auto start = i - *sizeOfLead(text.substr(0, i));
+    auto mayLeadTo = [&](const auto& folder) { return compare(rest, folder).text.empty(); };
+    if (mayLeadTo(home()) || std::any_of(folders.begin(), folders.end(), mayLeadTo)) return start;
+    auto path = firstPath(rest, folders);
+    if (path.folder.empty()) continue;
+    bool mayGoOn = path.folder == home() && rest.size() - path.size <= NAME_MAX &&
+                   rest.find_first_of(quotes, path.size) == rest.npos;
+    if (mayGoOn || path.size == rest.size()) return start;
+    i += path.size - 1;
+  }
+  return text.size() - sizeOfLead(text).value_or(0);
+}
+
+}  // namespace pelora
