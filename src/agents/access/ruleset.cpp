@@ -130,7 +130,8 @@ PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view pos
   if (rule->verdict == "allow" && (signals.isIncomplete || !signals.shell.isClear)) {
     return {"ask", "Not all of this call is known; confirm to let it run."};
   }
-  return {rule->verdict, rule->reason, isFloor};
+  auto isSame = [&](const PermissionRule& other) { return other.reason == rule->reason; };
+  return {rule->verdict, rule->reason, isFloor, std::ranges::any_of(defaultRuleset().safetyFloor, isSame)};
 }
 
 Result<PermissionRuleset> parseRuleset(std::string_view text) {

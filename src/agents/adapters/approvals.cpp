@@ -7,10 +7,9 @@ namespace pelora::agents {
 PermissionDecision Approvals::decide(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const {
   if (request.isStructured()) return {.reason = "Nobody can allow this."};
   auto decision = judge(request, approval.call);
-  // In a chat the user may allow even what the rules deny, such as a push. Of a run the bridge pushes the work itself.
-  if (decision.verdict == "deny" && request.runID.empty()) {
-    decision = {.verdict = "ask", .scope = "once", .reason = decision.reason};
-  }
+  // In a chat the user may allow even what this program's rules deny, such as a push, but not what the service forbids.
+  // Of a run the bridge pushes the work itself.
+  if (decision.verdict == "deny" && decision.scope == "once" && request.runID.empty()) decision.verdict = "ask";
   bool isTooMuch = request.workspaceAccess == "read-only" && !isReadOnlyTool(approval.call.tool);
   if (isTooMuch && decision.verdict == "allow") decision = {.verdict = "ask", .scope = "once"};
   // Outside of the agent's sandbox, a harmless command such as "make" may run what the agent has just written.

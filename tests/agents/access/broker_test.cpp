@@ -112,7 +112,7 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
     return decision.verdict + " " + decision.scope;
   };
   EXPECT_EQ(settled("npm test", run), "allow ");
-  EXPECT_EQ(settled("git push", run), "deny ");
+  EXPECT_EQ(settled("git push", run), "deny once");
   EXPECT_EQ(settled("terraform apply", run), "ask session");
   EXPECT_EQ(settled("rm -rf ~/x", run), "ask once");
   broker.allowForSession(run, "Bash", command("terraform apply"));
@@ -125,6 +125,9 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   const Asker chat{.sessionKey = "43", .worktreeDir = "/home/me/chat"};
   EXPECT_EQ(broker.verdictOn(chat, "Write", {{"file_path", {R"("/home/me/notes")"}}}).reason,
             "Writing outside the agent's own folder needs your confirmation.");
+  storeRuleset(R"({"safetyFloor": [{"command": "terraform|git push", "verdict": "deny"}], "postures": {"ask": []}})");
+  EXPECT_EQ(settled("terraform apply", run), "deny ");
+  EXPECT_EQ(settled("git push", run), "deny once");
 }
 
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.

@@ -1,5 +1,6 @@
 #include "agents/adapters/agent_event_stream.h"
 #include "agents/adapters/agent_text_cleaner.h"
+#include "agents/adapters/approvals.h"
 #include "agents/adapters/json_rpc_process.h"
 #include "base/product_settings.h"
 #include "base/tasks.h"
@@ -168,6 +169,26 @@ TEST(JSONRPC, WhoeverWaitsForAnAgentThatIsGoneFails) {
     }
     process->close();
     EXPECT_TRUE(process->ended());
+  }
+}
+
+// In a chat, and nothing of what the service forbids.
+TEST(Approvals, LetTheUserAllowWhatThisProgramForbids) {
+  struct Forbidding : Approvals {
+    std::string scope;
+    PermissionDecision judge(const runtime::ExecutionRequest&, const runtime::AskedCall&) const override {
+      return {.scope = scope};
+    }
+  };
+  auto inRun = request;
+  inRun.runID = "run-1";
+  const std::tuple<std::string, runtime::ExecutionRequest, std::string> cases[] = {
+      {"once", request, "ask"}, {"", request, "deny"}, {"once", inRun, "deny"}};
+  for (const auto& [scope, asking, verdict] : cases) {
+    Forbidding approvals;
+    approvals.scope = scope;
+    runtime::ApprovalEvent approval;
+    EXPECT_EQ(approvals.decide(asking, approval).verdict, verdict) << scope << asking.runID;
   }
 }
 

@@ -18,7 +18,7 @@ class RuledApprovals : public Approvals {
     std::lock_guard lock(mutex_);
     if (allowed_.contains(sessionSignature(signals))) return {.verdict = "allow", .scope = "session"};
     auto ruling = evaluate(defaultRuleset(), request.permissionPosture, signals);
-    if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
+    if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .scope = "once", .reason = ruling.reason};
     return {.verdict = "ask", .scope = "session", .reason = ruling.isFloor ? ruling.reason : ""};
   }
   void allowForSession(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) override {
