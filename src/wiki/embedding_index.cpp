@@ -12,7 +12,7 @@ namespace {
 
 constexpr auto longestPass = 30min;
 constexpr auto longestSearch = 150ms;  // for a query's vector; after that the text alone must do
-constexpr auto longestWait = 30s;      // where the text alone finds nothing: for the model to be loaded, too
+constexpr auto longestLoading = 30s;   // where the text alone finds nothing: for the model to be loaded, too
 
 using Rows = std::vector<std::int64_t>;
 
@@ -26,7 +26,7 @@ struct ModelChoice {
 
 // By the daemon, which has the same database.
 Rows similarByDaemon(Bridge& bridge, const Context& context, const Likeness& wanted) {
-  auto limited = context.within(wanted.isAwaited ? longestWait : 1s);
+  auto limited = context.within(wanted.isAwaited ? longestLoading : 1s);
   auto told = callDaemon(bridge, limited, "/wiki/similar", json::encode(wanted));
   return told ? json::decode<Rows>(told->body).value_or(Rows()) : Rows();
 }
@@ -60,7 +60,7 @@ Rows EmbeddingIndex::similar(const Context& context, const Account& account, con
   if (!server_) return similarByDaemon(bridge_, context, wanted);
   auto model = modelInUse();
   if (!model || text::isBlank(wanted.text)) return {};
-  auto limited = context.within(wanted.isAwaited ? longestWait : longestSearch);
+  auto limited = context.within(wanted.isAwaited ? longestLoading : longestSearch);
   if (!server_->isWarm(*model)) {
     auto loaded = warm_.renew();
     if (!wanted.isAwaited || !loaded.awaitEnd(limited) || !server_->isWarm(*model)) return {};
