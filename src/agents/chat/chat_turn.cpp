@@ -69,17 +69,16 @@ ChatTurn::Ending ChatTurn::askAgent() {
   auto pictures = writePictures(resumed.has_value());
   if (!pictures) return couldNotStart(pictures.error());
 
+  auto session = resumed.value_or(AgentSessions::Session{.id = key && access.cli == "claude" ? newUUID() : ""});
   ProgramCall call{.turn = {.agent = access.cli,
                             .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
                             .prompt = std::move(prompt.text),
                             .model = access.model,
                             .reasoningEffort = access.reasoningEffort,
                             .service = order_.service,
-                            .session = resumed                         ? resumed->id
-                                       : key && access.cli == "claude" ? newUUID()
-                                                                       : "",
+                            .session = session.id,
                             .resume = resumed.has_value(),
-                            .skills = resumed ? resumed->skills : "",
+                            .skills = session.skills,
                             .images = std::move(*pictures)},
                    .folder = order_.folder,
                    .variables = variables()};

@@ -202,8 +202,9 @@ Launcher::Availability Launcher::cliDiag(const Context& context, std::string_vie
 std::string Launcher::skillsFor(const Context& context, std::string& known) const {
   constexpr std::string_view changed = "These have changed since, and hold from now on:\n\n";
   auto skills = tellSkills_ ? tellSkills_(context.within(3s)) : std::string();
-  auto before = std::exchange(known, skills.empty() ? "" : toHex(sha256(skills)).substr(0, 16));
-  if (known.empty() || known == before) return {};
+  if (skills.empty()) return {};  // perhaps they only haven't arrived
+  auto before = std::exchange(known, toHex(sha256(skills)).substr(0, 16));
+  if (known == before) return {};
   return fmt::format("{}{}\n\n", before.empty() ? "" : changed, skills);
 }
 

@@ -4,7 +4,8 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr Duration refreshTime = 10s;
+constexpr Duration refreshTime = 1min;   // so long a program may take to start on a busy computer
+constexpr Duration firstPatience = 10s;  // of whoever needs its models before they were ever listed
 constexpr std::string_view notReady = "provider_not_ready";
 constexpr ErrorKind notStarted{"not started"};
 
@@ -48,7 +49,7 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
   auto instance = known(health);
   auto& catalogue = *instance.catalogue;
   if (health.state != "ready" || catalogue.refreshing) return instance;
-  if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(refreshTime));
+  if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(firstPatience));
   if (catalogue.lastSuccessfulAt) {
     catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).ended();
     return instance;

@@ -21,10 +21,10 @@ class AgentSessions {
   using Key = std::pair<Account, std::string>;
 
   struct Session {
-    std::string id;         // as the program knows it
-    std::string lastHeard;  // the user's last message in it
-    std::string skills;     // that the program was told in it
-    Time usedAt = {};       // set by record()
+    std::string id;              // as the program knows it
+    std::string lastHeard = {};  // the user's last message in it
+    std::string skills = {};     // which the program was told in it; see Launcher::skillsFor()
+    Time usedAt = {};            // set by record()
   };
 
   AgentSessions() = default;

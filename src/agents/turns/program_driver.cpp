@@ -36,6 +36,7 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   const auto& access = task.inputs->access;
   auto key = sessionKey(task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
+  auto session = resumed.value_or(AgentSessions::Session{.id = key && run.cli == "claude" ? newUUID() : ""});
   auto tools = newMCPProcessContext(run.account, run.id, "", {});  // the run's stream takes what they show
   tools.runID = run.id;
   // A hosted machine is there for nothing else, and mostly lacks what codex needs for a sandbox.
@@ -50,11 +51,9 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
                .service = task.credentials->service,
-               .session = resumed                      ? resumed->id
-                          : key && run.cli == "claude" ? newUUID()
-                                                       : "",
+               .session = session.id,
                .resume = resumed.has_value(),
-               .skills = resumed ? resumed->skills : "",
+               .skills = session.skills,
                .images = task.images};
   ProgramCall call{.turn = std::move(turn),
                    .folder = task.folder,

@@ -136,7 +136,6 @@ TEST(Windows, TakeTheKeyboardWhenTheyOpen) {
   Hands hands;
   hands.move(0, 0);  // or the window below the pointer would get the keys
   openWindow("keys", "/keys");
-  onMain([] { ::gdk_display_sync(::gdk_display_get_default()); });
   for (bool down : {true, false}) hands.press(XK_n, down);  // the page isn't there yet
   EXPECT_EQ(heard("key"), "key n");
 }

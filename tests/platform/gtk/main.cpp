@@ -95,6 +95,7 @@ void openWindow(const std::string& label, const std::string& path) {
   spec.height = 400;
   auto created = onMain([&] { return program().platform.windows.create(spec); });
   ASSERT_TRUE(created) << created.error().text();
+  onMain([] { ::gdk_display_sync(::gdk_display_get_default()); });  // keys that are pressed from now on are for it
 }
 
 }  // namespace pelora::platform
