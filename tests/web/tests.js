@@ -682,6 +682,7 @@ const tests = {
 
   async 'A search that takes its time says so'() {
     const main = await open('/');
+    await main.until(() => main.document.querySelectorAll('#results a').length === 3);
     const answers = holdBack(main, 'pelora_search');
     main.write('query', 'bat');
     await main.until(() => main.heading.textContent === 'Still looking');
