@@ -36,7 +36,7 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
        "KEY-----\nDone",
        "[redacted]\nDone"},
       {"b3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAA=\n-----END PRIVATE KEY-----", "[redacted]"},  // the rest of one
-      {"in /mnt/c/Users/me/plan.md", "in [local path]"},
+      {"in /mnt/c/Users/me/plan.md, [a](/home/me/a).", "in [local path], [a]([local path])."},
       {"gcc -I/home/me/include /mnt/data/home/me/a.c", "gcc -I[local path] [local path]"},
       {"scp host:/home/me/a <b href='file:///home/me'>", "scp host:[local path] <b href='file://[local path]'>"},
       // Code has to arrive whole.
