@@ -25,6 +25,7 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
       {R"({"files": {"/home/me/a": "It's in\n/home/me/b\n"}, "token": "a1", "max_tokens": 2})",
        R"({"files":{"[local path]":"It's in\n[local path]\n"},"max_tokens":2,"token":"[redacted]"})"},
       {R"([{"token": ""}, "/api/users/1"])", R"([{"token": ""}, "/api/users/1"])"},
+      {R"({"secret":["a1"],"words":["b"]})", R"({"secret":["[redacted]"],"words":["b"]})"},
       {R"({\"apiKey\": \"two words\"})", R"({\"[redacted]})"},
       {"password: password: abc", "[redacted]"},
       {"bearer bearer abc", "[redacted]"},
