@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "base/known_keys.h"
-#include "base/paths.h"
 #include "base/paths_in_text.h"
 #include "base/text.h"
 
