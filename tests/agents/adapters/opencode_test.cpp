@@ -279,7 +279,8 @@ TEST_F(Opencode, GivesUpWhenTheModelsProviderDoes) {
   retry("ses_sub", 2, 10min);
   EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
   EXPECT_THAT(events(), ElementsAre("status.changed running", HasSubstr("tries again"),
-                                    "error The model provider doesn't answer: Slow down", "status.changed failed"));
+                                    "error The model provider doesn't answer: Slow down (again in 10 min)",
+                                    "status.changed failed"));
 }
 
 TEST_F(Opencode, GivesUpWhenEachRequestIsRefused) {
