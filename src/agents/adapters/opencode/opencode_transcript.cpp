@@ -58,8 +58,8 @@ void OpencodeTranscript::followRetry(const opencode::Status& status) {
   auto next = std::max(now, Time::at(status.next / 1000));
   if (next - firstFailed_ <= longestFailure) return;
   auto minutes = std::chrono::ceil<std::chrono::minutes>(next - now).count();
-  hopeless_ = Error(fmt::format("The model provider doesn't answer: {} (again in {} min)", status.message, minutes),
-                    errors::timedOut);
+  auto when = minutes > 1 ? fmt::format(" (again in {} min)", minutes) : "";  // as the provider wants it
+  hopeless_ = Error("The model provider doesn't answer: " + status.message + when, errors::timedOut);
 }
 
 std::string_view OpencodeTranscript::textIn(const opencode::Properties& event) const {
