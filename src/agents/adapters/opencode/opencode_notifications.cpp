@@ -72,8 +72,10 @@ void OpencodeTurn::dispatch(const OpencodeEvent& event) {
   bool isSubagent = speaker == OpencodeTranscript::Speaker::subagent;
   if (isAgent || isSubagent) watch_.progress();
   if (transcript_.hopeless()) return;
-  if ((isAgent || isSubagent) && event.properties.status.type == "retry") {
-    emitProgress("The model provider can't answer now; OpenCode tries again");
+  const auto& status = event.properties.status;
+  if ((isAgent || isSubagent) && status.type == "retry") {
+    emitProgress(fmt::format("The model provider can't answer now ({}); OpenCode tries again",
+                             sanitizeText(status.message, eventTextLimit)));
   }
   auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
   if (kind == std::end(kinds)) return;
