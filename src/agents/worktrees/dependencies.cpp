@@ -181,8 +181,8 @@ std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& fol
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
-// Installs the packages that are listed, and the project itself. Not every one is made for that: then those that it
-// asks for.
+// Installs the packages that are listed, and the project itself. One that can't be built at least gets the packages
+// that it asks for.
 std::string pythonCommandIn(const fs::path& folder) {
   constexpr std::array locks = {"uv.lock", "poetry.lock", "pdm.lock"};  // of tools that keep environments of their own
   constexpr auto itself = "-e '.[dev,test]'";  // the extras are for its tests; pip doesn't mind if there are none
@@ -190,8 +190,7 @@ std::string pythonCommandIn(const fs::path& folder) {
       R"(python3 -c 'import tomllib; )"
       R"(print(*tomllib.load(open("pyproject.toml", "rb"))["project"]["dependencies"], sep="\n")')";
   // Not every project hides the notes that pip leaves beside its code.
-  constexpr auto hideNotes =
-      R"(find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
+  constexpr auto hideNotes = R"(find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
   auto has = [&](const char* name) { return fileExists(folder / name); };
   bool isProject = files::read(folder / "pyproject.toml").value_or("").find("[project]") != std::string::npos &&
                    std::ranges::none_of(locks, has);
