@@ -696,7 +696,7 @@ const tests = {
     const main = await open('/');
     const rows = () => [...main.document.querySelectorAll('#results b')].map((title) => title.innerHTML).join();
     for (const [query, shown] of [
-      ['wroc', 'Søren in <mark>Wrocław</mark>'],
+      ['wrocl', 'Søren in <mark>Wrocł</mark>aw'],
       ['SOREN nang', '<mark>Søren</mark> in Wrocław'],
       ['sören', '<mark>Søren</mark> in Wrocław'],
     ]) {

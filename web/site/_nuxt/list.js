@@ -26,9 +26,14 @@ const wordsOf = (text) => simplified(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 // `text` with the words marked that were searched for. The last one may go on.
 function marked(text, words) {
-  const isWanted = (word) => words.includes(word) || (words.length && word.startsWith(words.at(-1)));
-  const parts = text.split(/([\p{L}\p{M}\p{N}]+)/u);
-  return parts.map((part, index) => (index % 2 && isWanted(simplified(part)) ? element('mark', [part]) : part));
+  const beginning = words.at(-1);
+  return text.split(/([\p{L}\p{M}\p{N}]+)/u).flatMap((part, index) => {
+    const word = index % 2 ? simplified(part) : '';
+    const isWhole = words.includes(word);
+    if (!isWhole && !(beginning && word.startsWith(beginning))) return part;
+    const end = isWhole ? part.length : beginning.length;
+    return [element('mark', [part.slice(0, end)]), part.slice(end)];
+  });
 }
 
 function row(href, title, snippet, origin) {
