@@ -17,6 +17,7 @@ for round in 1 2 3; do
   done
 done`;
 
+export const untilReady = 60_000; // ms; so long it may take to start on a busy computer
 const untilKilled = 2000; // ms, for claude to end its commands and write down the conversation
 
 function environment(mark, variables) {

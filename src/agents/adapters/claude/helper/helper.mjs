@@ -6,10 +6,8 @@ import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 
-import { Claude, program } from './claude.mjs';
+import { Claude, program, untilReady } from './claude.mjs';
 import { isOver, Turn } from './turn.mjs';
-
-const untilDescribed = 20_000; // ms
 
 const turns = new Map(); // those that run, by claude's name for the conversation
 
@@ -17,10 +15,10 @@ const write = (line) => process.stdout.write(`${JSON.stringify(line)}\n`);
 
 async function describe() {
   const claude = new Claude(['--setting-sources', 'user', '--strict-mcp-config'], homedir(), () => {});
-  const hangs = setTimeout(() => claude.end(), untilDescribed);
+  const hangs = setTimeout(() => claude.end(), untilReady);
   try {
     const [{ stdout }, { models, account }] = await Promise.all([
-      promisify(execFile)(program, ['--version'], { timeout: untilDescribed }),
+      promisify(execFile)(program, ['--version'], { timeout: untilReady }),
       claude.ask({ subtype: 'initialize' }),
     ]);
     const signedOut = account?.tokenSource === 'none' && !account.apiKeySource && account.apiProvider === 'firstParty';

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 
-import { Claude } from './claude.mjs';
+import { Claude, untilReady } from './claude.mjs';
 import { Questions } from './questions.mjs';
 import { Translation } from './translation.mjs';
 
-const untilReady = 60_000; // ms
 const untilInterrupted = 5000;
 
 const readingTools = 'Read,Glob,Grep,WebFetch,WebSearch,Task,AskUserQuestion,TodoWrite';
