@@ -60,11 +60,11 @@ Difference compare(std::string_view text, std::string_view name) {
   return {text, name};
 }
 
-constexpr std::string_view neverInNames = "\t\n\f\r\"`<>";
+constexpr std::string_view neverInNames = "\t\n\f\r\"`<>*";
 
 // Where a path ends by its text alone, from `end` on: also where the next one begins, as in "[/a/b](/a/b)".
 std::size_t endOfPath(std::string_view text, std::size_t end) {
-  constexpr std::string_view ends = " \t\n\f\r\"'`<>";
+  constexpr std::string_view ends = " \t\n\f\r\"'`<>*";
   for (; end < text.size() && ends.find(text[end]) == ends.npos; ++end) {
     auto rest = text.substr(end);
     if (rest.starts_with("(</") || (isOpener(rest[0]) && rest.size() > 1 && beginsPath(text, end + 1))) break;
@@ -78,12 +78,10 @@ std::size_t sizeOnDisk(std::string_view text, std::size_t size) {
   text = text.substr(0, text.find_first_of(neverInNames, size));
   if (text.find_first_of(" '", size) != size) return size;
   for (auto end = size; end < text.size() && end - size <= NAME_MAX;) {
-    end = std::min(text.find_first_of(" '/", end + 1), text.size());
-    auto name = text::replaceAll(std::string(text.substr(0, end)), "\\", "");
-    bool isFolder = text.substr(end).starts_with('/');
-    if (isThere(name) || (!isFolder && isThere(name.substr(0, name.find_last_not_of(".,;:!?)]}") + 1)))) {
+    end = std::min(text.find_first_of(" '/.,;:!?)]}", end + 1), text.size());
+    if (isThere(text::replaceAll(std::string(text.substr(0, end)), "\\", ""))) {
       size = end;
-    } else if (isFolder) {
+    } else if (text.substr(end).starts_with('/')) {
       break;
     }
   }

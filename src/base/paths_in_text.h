@@ -27,6 +27,6 @@ bool isInHome(std::string_view path);
 std::size_t unfinishedPath(std::string_view text, const Folders& folders);
 
 // One of these stands in front of a path that doesn't begin the text.
-inline constexpr std::string_view beforePaths = " \t\n\f\r\"'`(=[{,;|&>@:";
+inline constexpr std::string_view beforePaths = " \t\n\f\r\"'`(=[{,;|&>@:*";
 
 }  // namespace pelora

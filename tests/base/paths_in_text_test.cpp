@@ -21,6 +21,8 @@ TEST(PathsInText, EndWhereTheirNamesEnd) {
       {"[/srv/a](/srv/a)", "[</srv/a]>(</srv/a)>"},
       {"[a](<" + known + "/a>)", "[a](<<" + known + "/a>>)"},
       {found + "/My notes (2024) and others", "<" + found + "/My notes (2024)> and others"},
+      {"(" + found + "/My notes (2024)), **" + found + "**",
+       "(<" + found + "/My notes (2024)),> **<" + found + ">**"},
       {"in '" + found + "', " + found + "/new 1", "in '<" + found + ">', <" + found + "/new> 1"},
       {"ls " + shell + "/x y/z", "ls <" + shell + "/x> y/z"},
       {"'" + product::homeFolder().string() + "' is home", "'<" + product::homeFolder().string() + ">' is home"},

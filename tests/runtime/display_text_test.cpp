@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/product_settings.h"
+#include "fakes/folder.h"
 
 namespace pelora::runtime {
 namespace {
@@ -42,6 +43,10 @@ TEST(DisplayText, PathsShowAsSeenFromTheWorkspace) {
       {" password: hunter2, next\n", " password=[redacted], next\n"},
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(sanitizeTextValueForWorkspace(text, roots), shown);
+  fakes::Folder there;
+  const auto project = (there.path() / "Müller & Söhne (2024)").string();
+  ASSERT_TRUE(fs::create_directory(project));
+  EXPECT_EQ(sanitizeTextValueForWorkspace("(see " + project + "), in " + project + ".", {project}), "(see .), in ..");
   EXPECT_EQ(sanitizeToolDetail("wrote /home/ann/app/a.txt\n"), "wrote local path");
 }
 

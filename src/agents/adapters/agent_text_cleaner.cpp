@@ -108,7 +108,7 @@ std::string StreamedAnswer::clean(std::string_view text) {
   auto clean = cleanAnswer(before_ + std::string(text), roots_).substr(before_.size());
   bool pathMayFollow = beforePaths.find(text.back()) != beforePaths.npos;
   bool isInWord = text.back() == '_' || std::isalnum(static_cast<unsigned char>(text.back()));
-  before_ = pathMayFollow ? std::string(1, text.back()) : isInWord ? "xx" : "*";  // one letter could be a drive's
+  before_ = pathMayFollow ? std::string(1, text.back()) : isInWord ? "xx" : ")";  // one letter could be a drive's
   return clean;
 }
 
