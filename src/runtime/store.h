@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -213,8 +214,9 @@ class Store {
 
   Result<std::optional<Turn>> findTurn(const Context& context, const Account& account, const std::string& sessionID,
                                        const std::string& requestID);
-  // The session's latest, running or not.
-  Result<std::optional<Turn>> lastTurn(const Context& context, const Account& account, const std::string& sessionID);
+  // The session's latest below the sequence `before`, running or not.
+  Result<std::optional<Turn>> lastTurn(const Context& context, const Account& account, const std::string& sessionID,
+                                       std::uint64_t before = std::numeric_limits<std::int64_t>::max());
 
   // Of all accounts. Only for the one bridge that may go on with them: for it, others have ended.
   Result<std::vector<AbandonedTurn>> abandonedTurns(const Context& context);

@@ -149,8 +149,9 @@ Result<std::optional<Turn>> Store::findTurn(const Context& context, const Accoun
 }
 
 Result<std::optional<Turn>> Store::lastTurn(const Context& context, const Account& account,
-                                            const std::string& sessionID) {
-  return readTurn(context, account, sessionID, "ORDER BY turn.rowid DESC LIMIT 1");
+                                            const std::string& sessionID, std::uint64_t before) {
+  return readTurn(context, account, sessionID, "AND turn.first_sequence < ? ORDER BY turn.rowid DESC LIMIT 1",
+                  {before});
 }
 
 Result<std::vector<AbandonedTurn>> Store::abandonedTurns(const Context& context) {

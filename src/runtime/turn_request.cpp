@@ -85,6 +85,12 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   if (!turn) return resourceNotFound();
   auto now = turn->firstSequence - 1;  // what the user says in this turn
   auto messages = TRY(store.lastMessages(context, at.account, at.sessionID, now, mostEarlierBytes));
+  if (!request.resumeCursor.empty()) {
+    auto last = TRY(store.lastTurn(context, at.account, at.sessionID, now));
+    bool isKnown = !last || last->status == "completed" || messages.empty() || messages.back().data.role == "user";
+    if (isKnown) return request;
+    std::erase_if(messages, [&](const auto& message) { return message.sequence + 1 < last->firstSequence; });
+  }
   if (messages.empty()) return request;
   std::string conversation(earlierHeading);
   for (const auto& message : messages) {

@@ -44,7 +44,7 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
                                           const Session& session, const ProviderInstance& instance, TurnBody body);
 
 // The request with the earlier conversation of the session in front of its input, for an agent or model that doesn't
-// know it.
+// know it. One that goes on with a session of its own has forgotten only an answer that was stopped or broke off.
 Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
                                                  ExecutionRequest request);
 

@@ -99,7 +99,8 @@ Result<> Run::open(OpenTurn& agent, ExecutionRequest request, Beginning beginnin
   if (turn_.wanted.ended()) return fail(turn_.wanted.cause());
   TRY(store_.markTurnEffectStarted(turn_.at, turn_.requestID));
   bool mustResume = beginning == Beginning::resumed && !request.resumeCursor.empty();
-  auto prepare = [&](ExecutionRequest& fresh) -> Result<> {
+  auto prepare = [&, said = request.input](ExecutionRequest& fresh) -> Result<> {
+    fresh.input = said;
     fresh = TRY(withEarlierConversation(turn_.wanted, store_, turn_.at, std::move(fresh)));
     return {};
   };
@@ -111,7 +112,7 @@ Result<> Run::open(OpenTurn& agent, ExecutionRequest request, Beginning beginnin
                                                    "in the agent's context.")));
     return prepare(fresh);
   };
-  if (request.resumeCursor.empty()) TRY(prepare(request));
+  if (!mustResume) TRY(prepare(request));
   auto opened = agent.open(turn_.wanted, *turn_.provider.adapter, std::move(request), beginAnew);
   if (!opened && mustResume) return fail(Error(opened.error().text(), cannotContinue));
   return opened;

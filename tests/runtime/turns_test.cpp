@@ -177,7 +177,12 @@ TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
 TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   auto session = daemon.admit();
   take(session, "r1");
+  agent->then([](Stage& stage) {
+    stage.tell("message.delta", {.text = "Half"});
+    stage.status("failed");
+  });
   take(session, "r2");
+  take(session, "go on");  // agents forget what they were saying
   agent->broken = true;
   EXPECT_EQ(take(session, "trouble").back(), "done failed");
   agent->broken = false;
@@ -189,7 +194,10 @@ TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   agent->forgetful = false;
   take(session, "r4");
   EXPECT_THAT(agent->told(),
-              ElementsAre("start: hello", "resume thread-1: hello", "resume thread-1: hello", "resume thread-1: hello",
+              ElementsAre("start: hello", "resume thread-1: hello",
+                          "resume thread-1: Conversation so far:\n\nUser: hello\n\nAssistant: Half\n\nUser: hello\n\n"
+                          "Respond to the most recent user message above.\n",
+                          "resume thread-1: hello", "resume thread-1: hello",
                           testing::StartsWith("start: Conversation so far:"), "resume thread-2: hello"));
 }
 
