@@ -132,7 +132,10 @@ std::string replacePaths(std::string_view text, const Folders& folders,
 }
 
 std::size_t sizeOfName(std::string_view path) {
-  return isThere(path) ? path.size() : path.find_last_not_of(".,;:!?)]}") + 1;
+  constexpr std::string_view punctuation = ".,;:!?)]}";
+  auto size = path.size();
+  while (size > 0 && punctuation.find(path[size - 1]) != path.npos && !isThere(path.substr(0, size))) --size;
+  return size;
 }
 
 bool isInHome(std::string_view path) {
