@@ -130,8 +130,7 @@ PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view pos
   if (rule->verdict == "allow" && (signals.isIncomplete || !signals.shell.isClear)) {
     return {"ask", "Not all of this call is known; confirm to let it run."};
   }
-  auto isSame = [&](const PermissionRule& other) { return other.reason == rule->reason; };
-  return {rule->verdict, rule->reason, isFloor, std::ranges::any_of(defaultRuleset().safetyFloor, isSame)};
+  return {rule->verdict, rule->reason, isFloor, rule == own};
 }
 
 Result<PermissionRuleset> parseRuleset(std::string_view text) {

@@ -52,7 +52,7 @@ struct PermissionRuling {
   PermissionVerdict verdict = "ask";
   std::string reason = "No matching rule; asking to be safe.";
   bool isFloor = false;  // from a rule that holds in every posture
-  bool isOwn = false;    // from one of this program's floor, which the service may repeat
+  bool isOwn = false;    // from this program's floor, not from the service's rules
 };
 PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture, const PermissionSignals& signals);
 

@@ -125,7 +125,9 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   const Asker chat{.sessionKey = "43", .worktreeDir = "/home/me/chat"};
   EXPECT_EQ(broker.verdictOn(chat, "Write", {{"file_path", {R"("/home/me/notes")"}}}).reason,
             "Writing outside the agent's own folder needs your confirmation.");
-  storeRuleset(R"({"safetyFloor": [{"command": "terraform|git push", "verdict": "deny"}], "postures": {"ask": []}})");
+  // The service may take over a reason of this program's for a rule that forbids more.
+  storeRuleset(R"({"safetyFloor": [{"command": "terraform|git push", "verdict": "deny",
+      "reason": "Never operate on a protected branch (main, master, ...)."}], "postures": {"ask": []}})");
   EXPECT_EQ(settled("terraform apply", run), "deny ");
   EXPECT_EQ(settled("git push", run), "deny once");
 }
