@@ -1,5 +1,6 @@
 #include "chat/skill_prompts.h"
 
+#include "base/crypto.h"
 #include "base/json_object.h"
 #include "base/product_settings.h"
 #include "chat/installed_skills.h"
@@ -16,6 +17,8 @@ constexpr std::string_view introduction =
     "# Organisation skills (always-on)\n\n"
     "The following operational instructions are maintained in Pelora and apply to every conversation on this "
     "server.\n";
+
+constexpr std::string_view changed = "These have changed since, and hold from now on:\n\n";
 
 constexpr std::string_view toolIntroduction =
     "Load the full body of an organisation skill by key. Call this when a skill below is relevant to the task. "
@@ -65,16 +68,19 @@ std::vector<SkillPointer> alwaysOn(Skills& skills, const Context& context) {
   return chosen;
 }
 
-std::string instructionsOf(Bridge& bridge, std::vector<SkillPointer> given) {
-  if (given.empty()) return {};
+// Empty where they are what the agent knows already.
+std::string instructionsOf(Bridge& bridge, std::vector<SkillPointer> given, std::string& known) {
+  if (given.empty()) return {};  // perhaps they only haven't arrived
   std::string text(introduction);
   for (const auto& skill : given) {
     text += fmt::format("\n---\n\n## {}\n\n", skill->displayName());
     if (!skill->description.empty()) text += fmt::format("_{}_\n\n", skill->description);
     text.append(text::trim(skill->body)) += '\n';
   }
+  auto before = std::exchange(known, toHex(sha256(text)).substr(0, 16));
+  if (known == before) return {};
   reportDeliveries(bridge, std::move(given), "mcp-instructions");
-  return text;
+  return before.empty() ? text : fmt::format("{}{}", changed, text);
 }
 
 // For an agent that somebody else has started.
@@ -85,7 +91,8 @@ std::string serverInstructions(Skills& skills, const Context& context) {
   if (given.empty()) return {};
   auto installed = installedSkills(context, accountOf(*bridge.config()));
   std::erase_if(given, [&](const auto& skill) { return isInstalled(*skill, installed); });
-  return instructionsOf(bridge, std::move(given));
+  std::string known;  // nothing
+  return instructionsOf(bridge, std::move(given), known);
 }
 
 std::vector<json::Raw> listTool(Skills& skills, const Context& context) {
@@ -147,8 +154,9 @@ std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::st
 
 }  // namespace
 
-std::string alwaysOnInstructions(Skills& skills, const Context& context) {
-  return instructionsOf(skills.bridge(), alwaysOn(skills, context));
+std::string alwaysOnInstructions(Skills& skills, const Context& context, std::string& known) {
+  auto text = instructionsOf(skills.bridge(), alwaysOn(skills, context), known);
+  return text.empty() ? text : text + "\n\n";
 }
 
 void addSkills(Toolbox& toolbox, Skills& skills) {

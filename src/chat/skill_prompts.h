@@ -9,8 +9,9 @@ namespace pelora::chat {
 // the others by the tool `load_skill` and as prompts. The service learns of each that was given.
 void addSkills(Toolbox& toolbox, Skills& skills);
 
-// The former, for the prompts of agents that the daemon starts: few of them read what a tool server says of itself, and
-// files with skills only when they think of it.
-std::string alwaysOnInstructions(Skills& skills, const Context& context);
+// The former, to stand before what agents are told that the daemon starts: few of them read what a tool server says of
+// itself, and files with skills only when they think of it. `known` says which of them the agent's session has had: it
+// gets them once, and anew when they have changed.
+std::string alwaysOnInstructions(Skills& skills, const Context& context, std::string& known);
 
 }  // namespace pelora::chat

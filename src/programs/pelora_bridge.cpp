@@ -73,7 +73,7 @@ struct Daemon {
   chat::BuilderTools builder{bridge};
 
   // AI turns, by models and by the user's coding agents.
-  agents::Launcher launcher{bridge, {}, [this](auto& context) { return tellSkills(context); }};
+  agents::Launcher launcher{bridge, {}, [this](auto& context, auto& known) { return tellSkills(context, known); }};
   agents::CodexModels codexModels{launcher};
   agents::Broker broker{bridge};
   agents::Providers providers{bridge, launcher, models, builder, broker};
@@ -113,10 +113,10 @@ struct Daemon {
                              [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
              .devEnvironment = [this](const DevEnvironment&) { renewAgents(); }}};
 
-  std::string tellSkills(const Context& context) {
+  std::string tellSkills(const Context& context, std::string& known) {
     bool isHosted = bridge.profile() == RuntimeProfile::hosted;  // where no loop keeps them up
     if (isHosted && bridge.config()->signedIn()) orLog(context, "skill refresh", skills.refresh(context, false));
-    return chat::alwaysOnInstructions(skills, context);
+    return chat::alwaysOnInstructions(skills, context, known);
   }
 
   void renew(bool newAccount) {

@@ -257,6 +257,20 @@ TEST_F(SkillsTest, BelongToTheirAccount) {
   EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("Other."), testing::Not(testing::HasSubstr("Secret."))));
 }
 
+TEST_F(SkillsTest, AnAgentsSessionGetsThemOnceAndWhenTheyHaveChanged) {
+  std::string known;
+  auto told = [&] {
+    EXPECT_TRUE(skills.refresh(context));
+    return alwaysOnInstructions(skills, context, known);
+  };
+  service.set({{2, "tone", "", "", "Be kind.", "always_on"}});
+  EXPECT_THAT(told(), testing::EndsWith("\n\nBe kind.\n\n\n"));
+  EXPECT_EQ(told(), "");
+  service.set({{2, "tone", "", "", "Be brief.", "always_on", 2, "b"}});
+  EXPECT_THAT(told(), testing::AllOf(testing::StartsWith("These have changed"), testing::HasSubstr("Be brief.")));
+  EXPECT_EQ(cloud.calls(product::cloud::skillDeliveries, 2).size(), 2u) << "the service learns of what was told";
+}
+
 TEST_F(SkillsTest, AreNotGivenTwiceWhenTheyAreInstalled) {
   auto file = configurations.path() / "SKILL.md";
   ASSERT_TRUE(files::create(file, "Be kind."));
@@ -287,7 +301,9 @@ TEST_F(SkillsTest, AreNotGivenTwiceWhenTheyAreInstalled) {
     EXPECT_EQ(toolbox.prompts().instructions(context).empty(), !given) << from;
   }
   ASSERT_TRUE(files::replace(folder / "sync.lock", installed));
-  EXPECT_THAT(alwaysOnInstructions(skills, context), testing::HasSubstr("Be kind.")) << "not all agents see the file";
+  std::string known;
+  EXPECT_THAT(alwaysOnInstructions(skills, context, known), testing::HasSubstr("Be kind."))
+      << "not all agents see the file";
   ASSERT_TRUE(files::replace(file, "Be rude."));
   EXPECT_FALSE(toolbox.prompts().instructions(context).empty()) << "somebody has changed the file";
 }

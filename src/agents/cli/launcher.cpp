@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "agents/access/agent_facts.h"
-#include "base/crypto.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
@@ -197,15 +196,6 @@ Launcher::Availability Launcher::cliDiag(const Context& context, std::string_vie
   if (!mode.found) return {false, whereItWasLookedFor(cliProgramName(agent))};
   if (mode.viaWSL) return {true, "found in WSL"};
   return {true, mode.hostPath.empty() ? "found on PATH" : "found at " + mode.hostPath};
-}
-
-std::string Launcher::skillsFor(const Context& context, std::string& known) const {
-  constexpr std::string_view changed = "These have changed since, and hold from now on:\n\n";
-  auto skills = tellSkills_ ? tellSkills_(context.within(3s)) : std::string();
-  if (skills.empty()) return {};  // perhaps they only haven't arrived
-  auto before = std::exchange(known, toHex(sha256(skills)).substr(0, 16));
-  if (known == before) return {};
-  return fmt::format("{}{}\n\n", before.empty() ? "" : changed, skills);
 }
 
 void Launcher::resetCLILaunchCache() {

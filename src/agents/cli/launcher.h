@@ -16,8 +16,9 @@ namespace pelora::agents {
 // as it is installed. Any thread may call.
 class Launcher {
  public:
-  using TellSkills = std::function<std::string(const Context& context)>;
-  explicit Launcher(Bridge& bridge, LoginShell::Times times = {}, TellSkills tellSkills = {})
+  using TellSkills = std::function<std::string(const Context& context, std::string& known)>;
+  explicit Launcher(
+      Bridge& bridge, LoginShell::Times times = {}, TellSkills tellSkills = [](auto&&...) { return std::string(); })
       : bridge_(bridge), loginShell_(bridge.context(), times), tellSkills_(std::move(tellSkills)) {}
 
   // Waits until the login shell has told its search path, or has failed to: ten seconds at most, and only the first
@@ -56,9 +57,10 @@ class Launcher {
   // After something was installed.
   void resetCLILaunchCache();
 
-  // The organisation's skills that are always on, to stand before what an agent is told. `known` says which of them the
-  // agent's session has had: it gets them once, and anew when they have changed.
-  std::string skillsFor(const Context& context, std::string& known) const;
+  // The organisation's skills that are always on, as chat::alwaysOnInstructions() gives them.
+  std::string skillsFor(const Context& context, std::string& known) const {
+    return tellSkills_(context.within(3s), known);
+  }
 
   Bridge& bridge() const { return bridge_; }
 

@@ -146,10 +146,13 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
 }
 
-TEST_F(ChatTest, AnAgentIsToldTheSkillsOnceAndWhenTheyHaveChanged) {
+TEST_F(ChatTest, AnAgentIsToldTheSkillsThatItsSessionLacks) {
   install("claude", "echo ok");
   std::string skills = "Be kind.";
-  Launcher telling{*bridge, {.patience = 30s}, [&](const Context&) { return skills; }};
+  auto tell = [&](const Context&, std::string& known) {
+    return std::exchange(known, skills) == skills ? "" : skills + "\n\n";
+  };
+  Launcher telling{*bridge, {.patience = 30s}, tell};
   Chat told{*bridge, telling, broker, gateway, wiki, this->skills, answers, builder};
   asked = &told;
   const std::string prompt = home() / "prompt";
@@ -160,7 +163,7 @@ TEST_F(ChatTest, AnAgentIsToldTheSkillsOnceAndWhenTheyHaveChanged) {
   EXPECT_EQ(lastPrompt(), "two");
   skills = "Be brief.";
   say({"one", "ok", "two", "ok", "three"});
-  EXPECT_THAT(lastPrompt(), AllOf(HasSubstr("changed"), EndsWith("Be brief.\n\nthree")));
+  EXPECT_EQ(lastPrompt(), "Be brief.\n\nthree");
   say({"one", "ok", "two", "ok", "three", "ok", "four"});
   EXPECT_EQ(lastPrompt(), "four");
   say({"one"}, R"("Mode":"complete")");
@@ -222,7 +225,8 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
   auto reply = say({"Hi"}, R"("Cli":"codex","Images":[{"Name":"a.png","ContentType":"image/png","Data":"aGk="}])");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("event: error\ndata: {\"error\":\"The assistant did not return a response."),
                                 HasSubstr(R"("code":"input","hint":"Check that each image)"), EndsWith(done)));
-  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body, AllOf(HasSubstr(R"("detail":"No such model\nWarning\nexit status 3")"), EndsWith(done)));
+  EXPECT_THAT(say({"Hi"}, R"("Cli":"codex")").body,
+              AllOf(HasSubstr(R"("detail":"No such model\nWarning\nexit status 3")"), EndsWith(done)));
 
   install("claude", "echo 'Not logged in. Please run /login'; exit 1");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(R"("code":"cli_auth")"), EndsWith(done)));
