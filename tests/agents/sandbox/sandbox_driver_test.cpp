@@ -65,7 +65,7 @@ class SandboxDriverTest : public testing::Test {
 
   Workplace user;
   fs::path workspace = user.repository;
-  Launcher launcher{*user.bridge, {.patience = 30s}, [](const Context&) { return "Be kind."; }};
+  Launcher launcher{*user.bridge, {.patience = 30s}, [](auto&&...) { return "Be kind.\n\n"; }};
   FakeEngine docker{user};
   fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
   models::Models models{*user.bridge};

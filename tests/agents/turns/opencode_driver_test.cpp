@@ -58,7 +58,7 @@ class OpenCodeTurnTest : public testing::Test {
   Broker broker{*machine.bridge};
   ModelGateway gateway{*machine.bridge};
   models::Models models{*machine.bridge};
-  Launcher launcher{*machine.bridge, {.patience = 30s}, [](const Context&) { return "Be kind."; }};
+  Launcher launcher{*machine.bridge, {.patience = 30s}, [](auto&&...) { return "Be kind.\n\n"; }};
   OpencodeDriver turn{*machine.bridge, launcher, broker, gateway, models, server.address() + "/probe"};
   TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
                 .folder = machine.home(),
