@@ -57,7 +57,7 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
   if (config->localModelsDisabled) return http::writeError(reply, 403, "local models are disabled on this device");
   auto model = models::findInstalledModel(*config, chat->model);
   if (!model) return http::writeError(reply, 404, model.error().text());
-  if (bridge_.shutdownRequested().ended()) return http::writeError(reply, 503, "local model manager unavailable");
+  if (bridge_.shutdownRequested().isSet()) return http::writeError(reply, 503, "local model manager unavailable");
   auto messages = json::decode<Messages>(chat->messages.text.empty() ? "[]" : chat->messages.text);
   if (!messages) return http::writeError(reply, 400, "parse messages: " + messages.error().text());
 

@@ -106,7 +106,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
   if (!model->isSpeech()) return Refusal{400, "model " + modelID + " is not a speech model"};
 
   auto server = models_.speechServer(context, *model);
-  if (bridge_.shutdownRequested().ended()) return Refusal{503, "the bridge is shutting down"};
+  if (bridge_.shutdownRequested().isSet()) return Refusal{503, "the bridge is shutting down"};
   if (!server) {
     const auto& error = server.error();
     bridge_.logf("[transcribe] whisper-server spawn failed for model {} on engine {}: {}", modelID, probedEngine,
@@ -121,7 +121,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
         server = TRY(models_.speechServer(context, model));
         auto text = transcribeWAV(context, server.baseURL, wav);
         if (again || text || !text.error().is(errors::closed)) return text;
-        (void)server.gone.awaitEnd(context.within(2s));  // the next one would be the same
+        (void)server.gone.await(context.within(2s));  // the next one would be the same
       }
     });
     release(session);

@@ -59,7 +59,7 @@ class Turns {
   wiki::Wiki& wiki_;
   SessionSync synchronisation_;
   TurnRunner runner_;
-  const Context leftTurnsAreLive_;  // ends once the turns that an earlier bridge has left are in the list of live ones
+  const Event leftTurnsAreLive_;  // the turns that an earlier bridge has left are in the list of live ones
 };
 
 // Why requests fail, beside the reasons of the store and the authorization.

@@ -63,7 +63,7 @@ Rows EmbeddingIndex::similar(const Context& context, const Account& account, con
   auto limited = context.within(wanted.isAwaited ? longestLoading : longestSearch);
   if (!server_->isWarm(*model)) {
     auto loaded = warm_.renew();
-    if (!wanted.isAwaited || !loaded.awaitEnd(limited) || !server_->isWarm(*model)) return {};
+    if (!wanted.isAwaited || !loaded.await(limited) || !server_->isWarm(*model)) return {};
   }
   if (isEmbedding_) return {};  // the server is busy
   auto vector = vectorOf(limited, *model, wanted.text);

@@ -218,14 +218,14 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
     pending_.push_back(pending);
   }
   if (generation) generation->record(pending->frame);
-  auto answered = context.child();
+  auto answered = Event::atLatestWith(context);
   notifyService(answered, asker, question, isWatched);
 
   std::optional<PermissionDecision> decision;
   do {  // a page that is reloaded watches again before the next round
     decision = pending->decision.pop(asker.unattended ? context.within(waits_.first) : context);
   } while (!decision && !context.ended() && isWatched());
-  answered.cancel();
+  answered.set();
   if (!decision && !withdraw(pending)) {
     decision = pending->decision.poll();  // made in the last moment: the user has seen it accepted
   } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {
