@@ -40,10 +40,10 @@ std::optional<std::string> failureText(const Error& error, const Context& answer
 
 Room LocalChat::room() {
   Room room;
-  room.answer("/v1/chat/completions", http::only("POST", http::with(&LocalChat::handleChatCompletions, *this)));
-  room.answer("/chat/active", http::only("GET", http::with(handleChatActive, bridge_)));
-  room.answer("/chat/attach", http::only("GET", http::with(handleChatAttach, bridge_)));
-  room.answer("/chat/stop", http::only("POST", http::with(handleChatStop, bridge_)));
+  room.answer("POST", "/v1/chat/completions", http::with(&LocalChat::handleChatCompletions, *this));
+  room.answer("GET", "/chat/active", http::with(handleChatActive, bridge_));
+  room.answer("GET", "/chat/attach", http::with(handleChatAttach, bridge_));
+  room.answer("POST", "/chat/stop", http::with(handleChatStop, bridge_));
   return room;
 }
 

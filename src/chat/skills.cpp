@@ -106,7 +106,7 @@ constexpr auto skillsPath = "/skills";
 
 Room Skills::room() {
   Room room;
-  room.answer(skillsPath, http::only("GET", http::with(&Skills::giveAll, *this)));
+  room.answer("GET", skillsPath, http::with(&Skills::giveAll, *this));
   room.run("skills", [this](const Context& context) { keepUp(context); });
   return room;
 }

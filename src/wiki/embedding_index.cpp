@@ -80,9 +80,11 @@ void EmbeddingIndex::handleSimilar(http::Request& request, http::ResponseWriter&
   http::writeJSON(reply, 200, server_ ? similar(request.context, account, *wanted) : Rows());
 }
 
-void EmbeddingIndex::handleModel(http::Request& request, http::ResponseWriter& reply) {
-  if (request.method == "GET") return http::writeJSON(reply, 200, ModelChoice{bridge_.config()->embeddingModel});
-  if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
+void EmbeddingIndex::tellModel(http::Request&, http::ResponseWriter& reply) {
+  http::writeJSON(reply, 200, ModelChoice{bridge_.config()->embeddingModel});
+}
+
+void EmbeddingIndex::chooseModel(http::Request& request, http::ResponseWriter& reply) {
   auto choice = http::readJSON<ModelChoice>(request);
   if (!choice) return http::writeError(reply, 400, "invalid JSON: " + choice.error().text());
   choice->model = text::trim(choice->model);

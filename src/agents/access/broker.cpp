@@ -127,10 +127,10 @@ Room Broker::room(WhoAsks whoAsks) {
   auto ask = [this, whoAsks = std::move(whoAsks)](http::Request& request, http::ResponseWriter& reply) {
     handlePermissionRequest(request, reply, bridge_, *this, whoAsks);
   };
-  room.answer("/internal/permission-request", http::until(bridge_.shutdownRequested(), fromOwnProcess(ask)));
-  auto decide = http::only("POST", http::with(handleDecision, *this));
-  room.answer("/code-agent/permission-decision",
-              http::from(http::permissionOriginAllowed, http::RefusalForm::text, decide));
+  room.answer(http::anyMethod, "/internal/permission-request",
+              http::until(bridge_.shutdownRequested(), fromOwnProcess(ask)));
+  room.answer("POST", "/code-agent/permission-decision", http::with(handleDecision, *this),
+              {http::permissionOriginAllowed});
   return room;
 }
 

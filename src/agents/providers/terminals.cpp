@@ -67,9 +67,9 @@ int ptyExitCode(const Result<ExitStatus>& status) { return status && status->cod
 
 Room Terminals::room() {
   Room room;
-  auto terminal = http::only("GET", http::with(&Terminals::handleCodeAgentTerminal, *this));
-  room.answer("/code-agent/terminal", http::until(bridge_.shutdownRequested(), terminal));
-  room.answer("/code-agent/open-terminal", http::with(&Terminals::handleCodeAgentOpenTerminal, *this));
+  auto terminal = http::with(&Terminals::handleCodeAgentTerminal, *this);
+  room.answer("GET", "/code-agent/terminal", http::until(bridge_.shutdownRequested(), terminal));
+  room.answer(http::anyMethod, "/code-agent/open-terminal", http::with(&Terminals::handleCodeAgentOpenTerminal, *this));
   return room;
 }
 
