@@ -11,7 +11,7 @@ Value changed(const Value& value, const std::string& member, const ChangeText& c
   if (!value.is_structured()) return value;
   Value result(value.type());
   if (value.is_array()) {
-    for (const auto& part : value) result.push_back(changed(part, {}, change));
+    for (const auto& part : value) result.push_back(changed(part, member, change));
     return result;
   }
   for (const auto& [name, part] : value.items()) {

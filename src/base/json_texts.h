@@ -7,7 +7,7 @@
 
 namespace pelora::json {
 
-// Gets a text and the name of its member; that is empty in a list, and for names themselves.
+// Gets a text and the name of its member, or of the list in which it is; that is empty for names themselves.
 using ChangeText = std::function<std::string(const std::string& member, const std::string& text)>;
 
 // JSON with each of its texts changed, so that it stays JSON. None for what isn't one object or list and nothing else.

@@ -133,6 +133,10 @@ std::string replacePaths(std::string_view text, const Folders& folders,
   return replaced;
 }
 
+std::size_t sizeOfName(std::string_view path) {
+  return isThere(path) ? path.size() : path.find_last_not_of(".,;:!?)]}") + 1;
+}
+
 bool isInHome(std::string_view path) {
   if (home().size() < 2 || !path.starts_with(home())) return false;
   path.remove_prefix(home().size());

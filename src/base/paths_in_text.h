@@ -15,6 +15,10 @@ using Folders = std::vector<std::string>;
 std::string replacePaths(std::string_view text, const Folders& folders,
                          const std::function<std::string(std::string_view path)>& show);
 
+// How much of such a path is left without the punctuation of the text around it. "Notes (2024)" keeps what it has on
+// the disk.
+std::size_t sizeOfName(std::string_view path);
+
 // Whether such a path lies in the home folder of this user.
 bool isInHome(std::string_view path);
 

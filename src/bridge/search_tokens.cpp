@@ -43,6 +43,7 @@ std::string simplified(std::string_view token) {
     auto letter = g_utf8_get_char(at);
     for (gunichar plain, mark; g_unichar_decompose(letter, &plain, &mark) && isMark(mark);) letter = plain;
     if (isMark(letter)) continue;
+    letter = g_unichar_tolower(letter);  // "İ" stays large for the other tokenizer
     auto known =
         std::find_if(std::begin(whole), std::end(whole), [&](const auto& each) { return each.first == letter; });
     char bytes[6];

@@ -51,6 +51,16 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
   return chat::completeAtOnce(context, server, std::move(question));
 }
 
+std::string_view withoutFence(std::string_view answer) {
+  constexpr std::string_view fence = "```";
+  answer = text::trim(answer);
+  if (!answer.starts_with(fence)) return answer;
+  if (auto end = answer.find('\n'); end != answer.npos) answer.remove_prefix(end + 1);
+  answer = text::trim(answer);
+  if (answer.ends_with(fence)) answer.remove_suffix(fence.size());
+  return text::trim(answer);
+}
+
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model) {
   auto& bridge = models.bridge();
   auto installed = TRY(models::findInstalledModel(*bridge.config(), model));

@@ -28,6 +28,9 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
                                             const std::string& model, std::string_view system, std::string_view user,
                                             bool onlyJSON);
 
+// What models put into a Markdown fence though they were told not to.
+std::string_view withoutFence(std::string_view answer);
+
 // A server for chats with an installed model, which has to be switched on here.
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model);
 Result<> localModelsEnabled(const Config& config);

@@ -65,7 +65,7 @@ Rows EmbeddingIndex::similar(const Context& context, const Account& account, con
     auto loaded = warm_.renew();
     if (!wanted.isAwaited || !loaded.await(limited) || !server_->isWarm(*model)) return {};
   }
-  if (isEmbedding_) return {};  // the server is busy
+  if (isEmbedding_ && !wanted.isAwaited) return {};  // the server is busy, with one text after the other
   auto vector = vectorOf(limited, *model, wanted.text);
   if (!vector) return {};
   auto rows = vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, wanted.most,

@@ -43,8 +43,8 @@ class EmbeddingIndex {
 
   bool isRefreshing() const { return isEmbedding_; }  // a first pass may take hours
 
-  // The row_ids of the account's documents that are nearest in their meaning, the best first. None while a pass keeps
-  // the model busy, and while it isn't loaded: that begins then, for the next search or for whoever awaits it.
+  // The row_ids of the account's documents that are nearest in their meaning, the best first. Only who awaits them gets
+  // any while a pass keeps the model busy, and while it isn't loaded, which begins then.
   std::vector<std::int64_t> similar(const Context& context, const Account& account, const Likeness& wanted);
 
   // Answers /wiki/similar, for other processes: the same.

@@ -19,7 +19,8 @@ Result<> refillSearch(Database& database, const Context& context) {
                          ORDER BY row_id DESC LIMIT 500)
         ORDER BY row_id)";  // the index takes growing numbers faster
   while (!TRY(hasAllDocuments(database, context))) {
-    if (TRY(database.run(context, {addSome})) == 0) return fail("the first documents can't be added");
+    bool isStuck = TRY(database.run(context, {addSome})) == 0 && !TRY(hasAllDocuments(database, context));
+    if (isStuck) return fail("the first documents can't be added");
     TRY(context.sleep(50ms));  // other processes look that often whether they may write
   }
   return {};

@@ -3,7 +3,7 @@
 #include "bridge/database.h"
 
 // Refills the full-text index of the documents, which is emptied when it was damaged: the last documents first, while
-// others go on writing.
+// others go on writing, or do the same.
 namespace pelora::wiki {
 
 Result<bool> hasAllDocuments(Database& database, const Context& context);

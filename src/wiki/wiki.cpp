@@ -167,10 +167,10 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
   return "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment.";
 }
 
-// Where it doesn't, the daemon adds the missing documents to the index from here on.
+// Where it doesn't, the missing documents are added to the index from here on.
 Result<bool> Wiki::isSearchable(const Context& context) {
   if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
-  if (runsPasses()) refilled_.renew();
+  refilled_.renew();
   return false;
 }
 

@@ -690,6 +690,21 @@ const tests = {
     await main.until(() => main.heading.textContent === 'One result');
   },
 
+  async 'Names are found in drafts and marked without their special letters'() {
+    writeElsewhere('draft/mara/5', { title: 'Søren in Wrocław', text: 'Đà Nẵng' });
+    writeElsewhere('draft/mara/6', { title: 'Sofia', text: '' });
+    const main = await open('/');
+    const rows = () => [...main.document.querySelectorAll('#results b')].map((title) => title.innerHTML).join();
+    for (const [query, shown] of [
+      ['wrocl', 'Søren in <mark>Wrocł</mark>aw'],
+      ['SOREN nang', '<mark>Søren</mark> in Wrocław'],
+      ['sören', '<mark>Søren</mark> in Wrocław'],
+    ]) {
+      main.write('query', query);
+      await main.until(() => rows() === shown);
+    }
+  },
+
   async 'Of a document that is asked for twice only the last answer counts'() {
     const main = await open('/');
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);

@@ -129,16 +129,21 @@ TEST_F(EmbeddingTest, WhoWouldFindNothingWaitsForTheModel) {
   EXPECT_EQ(idsOf(*ofAgent.search(context, "soup or a boat", 5)), (Ids{2, 1}));
 }
 
-// It takes one text after the other, and there may be a hundred thousand.
-TEST_F(EmbeddingTest, NobodyWaitsForAModelThatIsBusyWithDocuments) {
+// It takes one text after the other, and there may be a hundred thousand. After most starts there are a few.
+TEST_F(EmbeddingTest, OnlyWhoWouldFindNothingWaitsForAModelThatIsBusyWithDocuments) {
+  sync({page(1, "Ferry")});
+  ASSERT_TRUE(refresh());
+  asked();
   Context searched;
-  server.beforeAnswer = [searched] { (void)searched.sleep(1h); };
+  server.beforeAnswer = [searched, isFirst = std::make_shared<std::atomic<bool>>(true)] {
+    if (isFirst->exchange(false)) (void)searched.sleep(1h);
+  };
   sync({page(1, "Ferry"), page(2, "Boat")});
-  server.warm = true;
   wiki.embeddings().refresh();
-  EXPECT_EQ(server.inputs.pop(patience), "Ferry\n");
-  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  EXPECT_EQ(server.inputs.pop(patience), "Boat\n");
+  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2, 0, true)), (Ids{1}));
   EXPECT_FALSE(server.inputs.poll());
+  EXPECT_EQ(idsOf(*wiki.search(context, "harbour", 2, 0, true)), (Ids{1}));
   EXPECT_THAT(fakes::call(wiki.room(), "GET", "/wiki/state").body, testing::HasSubstr(R"("preparing":"meanings")"));
   searched.cancel();
 }

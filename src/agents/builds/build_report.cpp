@@ -55,6 +55,11 @@ std::string reportFrame(const BuildReport& report) {
                    "reviewRemediations", report.reviewRemediations, "lifecycleEvidence", report.lifecycleEvidence));
 }
 
+bool hasResult(const RunRecord& run) {
+  auto report = json::decode<BuildReport>(run.report.text);
+  return report && (run.state == "done" || (run.state == "stopped" && report->stopReason == "time_limit"));
+}
+
 void stopBuildReport(BuildReport& report, const Context& context) {
   report.stopped = true;
   report.stopReason = context.cause().is(errors::timedOut) ? "time_limit" : "cancelled";

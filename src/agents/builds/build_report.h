@@ -66,6 +66,9 @@ struct BuildReport {
 // A report as a frame. It has every member, where the record leaves out empty ones.
 std::string reportFrame(const BuildReport& report);
 
+// Whether a build has come to its end, or to that of its time, rather than being cut off.
+bool hasResult(const RunRecord& run);
+
 // Marks the report of a build whose context has ended.
 void stopBuildReport(BuildReport& report, const Context& context);
 

@@ -63,8 +63,9 @@ Result<> check(const BuildRequest& request) {
   return checkModel(request.access);
 }
 
-// For a reason such as the network, so that the same attempt may be made again.
-bool hasFailedInPassing(const RunRecord& run) {
+// Whether the same attempt may be made again: it was cut off, as by a restart, or failed for a reason that may pass.
+bool mayGoOn(const RunRecord& run) {
+  if (run.state == "stopped") return !hasResult(run);
   return run.state == "error" && mayPass(withKindOfWords(Error(run.error)));
 }
 
@@ -297,7 +298,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   auto held = TRY(run->lifecycle.take(asking));
   const auto attempt = request.continuationAttemptID;
   const bool isKnown = attempt != 0 && run->record().continuationAttemptID == attempt;
-  if (isKnown && !hasFailedInPassing(run->record())) return joined(run, hooks);
+  if (isKnown && !mayGoOn(run->record())) return joined(run, hooks);
   TRY(checkResume(asking, run->record(), request));
   auto credentials = TRY(renewCredentials(asking, *run));
 

@@ -41,8 +41,8 @@ class Builds {
   // Gives the run when it has begun. It ends with `life`.
   Result<std::shared_ptr<AgentRun>> start(const Context& life, BuildRequest request, BuildHooks hooks = {});
 
-  // An attempt is carried out once, unless it fails for a reason that may pass. Asked for again, it gives the same run,
-  // and only `onFinished` is called: at its end, or soon if that was before.
+  // An attempt is carried out once, unless it is cut off or fails for a reason that may pass. Asked for again, it gives
+  // the same run, and only `onFinished` is called: at its end, or soon if that was before.
   Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {});
 
  private:

@@ -45,6 +45,7 @@ constexpr auto temporaryWords = {
     "api error: 5",
     "unable to connect",
     "stream disconnected",
+    "connection broke",
     "malformed response",
 };
 

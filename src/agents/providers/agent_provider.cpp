@@ -33,10 +33,12 @@ runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) co
   bool refreshing = refreshed_.isAsked();
   auto instance = refreshed_.last().value_or(options_.base);
   auto& status = instance.catalogue ? *instance.catalogue : instance.catalogue.emplace();
-  // A program that is there and signed in may still never have worked: then the failure is what to tell.
-  bool isThere = health.state == "ready", hasFailed = !status.lastSuccessfulAt && !status.error.empty();
+  // A program that is there and signed in may still not work: then its failure is what to tell. On a busy computer it
+  // may fail for a while.
+  bool isThere = health.state == "ready";
+  bool isBroken = !status.error.empty() && olderThan(status.lastSuccessfulAt, 2 * options_.staleAfter);
   if (!isThere) status.error = notReady;
-  if (!isThere || !hasFailed) instance.health = std::move(health);
+  if (!isThere || !isBroken) instance.health = std::move(health);
   status.refreshing = refreshing;
   status.stale = !status.error.empty() || olderThan(status.lastSuccessfulAt, options_.staleAfter);
   std::lock_guard lock(mutex_);
@@ -50,7 +52,7 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
   auto& catalogue = *instance.catalogue;
   if (health.state != "ready" || catalogue.refreshing) return instance;
   if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(firstPatience));
-  if (catalogue.lastSuccessfulAt) {
+  if (instance.ready()) {
     catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).isSet();
     return instance;
   }

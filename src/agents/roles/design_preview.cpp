@@ -1,6 +1,7 @@
 #include "agents/roles/design_preview.h"
 
 #include "base/text.h"
+#include "runtime/plain_completion.h"
 
 namespace pelora::agents {
 
@@ -41,19 +42,9 @@ std::string previewInput(std::string_view spec, const std::vector<AcceptanceCrit
   return input + "\nProduce the illustrative HTML preview document now.";
 }
 
-std::string_view withoutFence(std::string_view text) {
-  constexpr std::string_view fence = "```";
-  text = text::trim(text);
-  if (!text.starts_with(fence)) return text;
-  if (auto end = text.find('\n'); end != text.npos) text.remove_prefix(end + 1);
-  text = text::trim(text);
-  if (text.ends_with(fence)) text.remove_suffix(fence.size());
-  return text::trim(text);
-}
-
 Result<std::string> documentIn(std::string_view answer) {
   const auto reply = TRY(json::decode<PlanPreviewReply>(answer));
-  const auto document = withoutFence(reply.html);
+  const auto document = runtime::withoutFence(reply.html);
   if (document.find('<') == document.npos) return fail("preview model returned no markup");
   if (document.size() <= longestDocument) return std::string(document);
   return fail("preview document is {} bytes, above the {} byte cap", document.size(), longestDocument);

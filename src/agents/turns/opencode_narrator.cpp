@@ -2,6 +2,7 @@
 
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/opencode/opencode_asked.h"
+#include "agents/cli/cli_errors.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -13,7 +14,7 @@ using Speaker = OpencodeTranscript::Speaker;
 
 // A turn that only has other events, such as heartbeats, counts as stalled.
 bool isProgress(std::string_view type) {
-  constexpr std::string_view words[] = {"part", "message", "permission", "tool", "question", "session.error"};
+  constexpr std::string_view words[] = {"part", "message", "permission", "tool", "question", "session"};
   return std::any_of(std::begin(words), std::end(words), [&](auto word) { return type.find(word) != type.npos; });
 }
 
@@ -50,8 +51,10 @@ Result<> OpencodeNarrator::tell(const OpencodeEvent& event) {
   } else if (type == "session.error" && !properties.error.isAbort()) {
     turn_.task.output("\nopencode reported an error\n");
   }
-  auto why = transcript_.hopeless();
-  return why.empty() ? Result<>() : fail(opencodeRefused, "{}", why);
+  if (transcript_.hopeless()) return fail(*transcript_.hopeless());
+  const auto& [state, attempt, next, why] = properties.status;
+  bool isUsedUp = state == "retry" && rateLimitSignal(why) == "quota";  // OpenCode would go on asking
+  return isUsedUp ? fail(opencodeRefused, "{}", why) : Result<>();
 }
 
 std::string OpencodeNarrator::summary() const {

@@ -181,30 +181,36 @@ std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& fol
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
-// Installs the packages that are listed, and the project itself if it is one.
+// Installs the packages that are listed, and the project itself. One that can't be built at least gets the packages
+// that it asks for.
 std::string pythonCommandIn(const fs::path& folder) {
   constexpr std::array locks = {"uv.lock", "poetry.lock", "pdm.lock"};  // of tools that keep environments of their own
-  // The extras are for its tests; pip doesn't mind if there are none. Not every project hides the notes that this
-  // leaves beside its code.
-  constexpr auto itself =
-      R"( -e '.[dev,test]' && find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
+  constexpr auto itself = "-e '.[dev,test]'";  // the extras are for its tests; pip doesn't mind if there are none
   constexpr auto dependencies =
       R"(python3 -c 'import tomllib; )"
-      R"(print(*tomllib.load(open("pyproject.toml", "rb"))["project"]["dependencies"], sep="\n")' | )";
+      R"(print(*tomllib.load(open("pyproject.toml", "rb"))["project"]["dependencies"], sep="\n")')";
+  // Not every project hides the notes that pip leaves beside its code.
+  constexpr auto hideNotes = R"(find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
   auto has = [&](const char* name) { return fileExists(folder / name); };
-  auto project = std::ranges::any_of(locks, has) ? "" : files::read(folder / "pyproject.toml").value_or("");
-  std::string list, packages = has("requirements.txt") ? " -r requirements.txt" : "";
-  if (project.find("[build-system]") != project.npos) {
-    packages += itself;
-  } else if (packages.empty() && project.find("dependencies") != project.npos) {
-    list = dependencies;
-    packages = " -r /dev/stdin";
-  }
-  if (packages.empty()) return "";
+  bool isProject = files::read(folder / "pyproject.toml").value_or("").find("[project]") != std::string::npos &&
+                   std::ranges::none_of(locks, has);
+  bool hasList = has("requirements.txt");
+  if (!isProject && !hasList) return "";
+
+  std::vector<std::string> steps;
+  std::string install = "pip install ";
   auto python = pythonEnvironmentOf(folder);
-  if (!python.empty() && fileExists(python / "bin/pip")) return list + "pip install" + packages;
-  // Debian allows no installation into the system's Python. Environments of versions before 3.13 have no .gitignore.
-  return "python3 -m venv .venv && echo '*' > .venv/.gitignore && " + list + ".venv/bin/pip install" + packages;
+  if (python.empty() || !fileExists(python / "bin/pip")) {
+    // Debian allows no installation into the system's Python. Environments of versions before 3.13 have no .gitignore.
+    steps = {"python3 -m venv .venv", "echo '*' > .venv/.gitignore"};
+    install = ".venv/bin/pip install ";
+  }
+  if (hasList) steps.push_back(install + "-r requirements.txt");
+  if (isProject) {
+    steps.push_back(fmt::format("({0}{1} || {2} | {0}-r /dev/stdin)", install, itself, dependencies));
+    steps.emplace_back(hideNotes);
+  }
+  return text::join(steps, " && ");
 }
 
 std::string commandIn(const fs::path& folder) {

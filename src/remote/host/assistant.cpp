@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "bridge/process_context.h"
 #include "remote/host/outgoing_text.h"
+#include "runtime/plain_completion.h"
 
 namespace pelora::remote {
 
@@ -205,9 +206,11 @@ void Assistant::runRemoteAssistantCompletionOperation(RemoteAssistantOperation& 
 // As it may leave this machine. Whatever happens, the request has to end.
 Result<std::string> Assistant::ask(const Context& context, const CommandReference& command,
                                    const AssistantCompletePayload& payload) try {
-  auto said = TRY(answers_.answer(context, command, payload));
+  const auto whole = TRY(answers_.answer(context, command, payload));
+  const bool isJSON = payload.responseFormat == "json";
+  const auto said = isJSON ? runtime::withoutFence(whole) : text::trim(whole);
   auto answer = sanitiseRemoteAssistantOutput(said);
-  bool isSpoilt = payload.responseFormat == "json" && answer != text::trim(said) && !json::Value::accept(answer);
+  bool isSpoilt = isJSON && answer != said && !json::Value::accept(answer);
   if (isSpoilt) return fail("the answer isn't JSON any more once it is cut and cleaned");
   return answer;
 } catch (...) {

@@ -34,7 +34,8 @@ constexpr auto placePattern = R"re((?i)^(?:[A-Z]:|/(?:home|users|private|etc|var
 std::string withoutPlaces(std::string_view text) {
   static const RE2 places(placePattern);
   return replacePaths(text, {}, [](std::string_view path) {
-    return isInHome(path) || RE2::PartialMatch(path, places) ? "[local path]" : std::string(path);
+    bool isPlace = isInHome(path) || RE2::PartialMatch(path, places);
+    return isPlace ? fmt::format("[local path]{}", path.substr(sizeOfName(path))) : std::string(path);
   });
 }
 

@@ -53,6 +53,8 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context& 
   if (!fs::is_directory(before.worktreeDir, ignored)) {
     return fail("remote project continuation worktree is not available");
   }
+  // One that was stopped before it said anything may not have heard its task.
+  if (before.answer.empty()) task = fmt::format("{}\n\n{}", before.task, task);
   agents::RunRecord next{.id = fmt::format("run-{}", runs_.registry().nextNumber()),
                          .workspace = before.workspace,
                          .task = std::move(task),

@@ -51,12 +51,6 @@ bool isSameWork(const agents::RunRecord& done, const agents::BuildRequest& wante
          (isReview ? done.task == text::firstLine(wanted.spec) : done.spec == text::trim(wanted.spec));
 }
 
-// Whether a run has come to its end, or to that of its time, rather than being cut off.
-bool hasResult(const agents::RunRecord& run) {
-  auto report = json::decode<agents::BuildReport>(run.report.text);
-  return report && (run.state == "done" || (run.state == "stopped" && report->stopReason == "time_limit"));
-}
-
 // With what there is to push, unless the run was cut off.
 Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
   if (run.state == "error") return fail(agents::withKindOfWords(Error(run.error)));
@@ -204,7 +198,7 @@ std::optional<agents::RunRecord> Phases::undeliveredResult(const Context& contex
                                                            const agents::BuildRequest& request) {
   if (phase.continuation) return {};
   auto earlier = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, phase); });
-  if (!earlier || !hasResult(*earlier) || !isSameWork(*earlier, request)) return {};
+  if (!earlier || !agents::hasResult(*earlier) || !isSameWork(*earlier, request)) return {};
   auto commit = resultOf(context, *earlier).value_or("");
   if (commit.empty() || isDelivered(context, *earlier, commit)) return {};
   // Somebody has pushed since: a review has to look at that, too, and its own result would be refused for ever.

@@ -4,7 +4,6 @@
 
 #include "base/files.h"
 #include "base/known_keys.h"
-#include "base/paths.h"
 #include "base/paths_in_text.h"
 #include "base/text.h"
 
@@ -188,7 +187,7 @@ std::string safeRepositoryRelativePath(std::string_view root, std::string_view p
 }
 
 std::string repositoryPathDisplay(std::string_view path, const std::vector<std::string>& roots) {
-  auto end = isThere(path) ? path.size() : path.find_last_not_of(".,;:!?)]}") + 1;  // "Notes (2024)"
+  auto end = sizeOfName(path);
   std::string shown;
   for (const auto& root : roots) {
     shown = safeRepositoryRelativePath(text::trim(root), path.substr(0, end));

@@ -153,6 +153,25 @@ TEST_F(ManagedProvider, OneThatSaysThatItCannotWorkIsNotReady) {
   }
 }
 
+TEST_F(ManagedProvider, OneThatHasBrokenLongAgoIsNotReady) {
+  auto asked = options();
+  EXPECT_TRUE(need(provider.describe(context)).ready());
+  machine.answers = false;
+  (void)need(provider.refreshCatalogue(context));
+  EXPECT_TRUE(need(provider.describe(context)).ready()) << "it may be slow for once";
+
+  machine.answers = true;
+  asked.staleAfter = 0s;
+  AgentProvider old(asked);
+  EXPECT_TRUE(need(old.describe(context)).ready());
+  machine.answers = false;
+  while (need(old.describe(context)).ready()) {
+  }
+  machine.answers = true;
+  while (!need(old.describe(context)).ready()) {
+  }
+}
+
 TEST_F(ManagedProvider, WhoHasJustSignedInIsNotToldToDoSo) {
   machine.setup.authenticated = false;
   EXPECT_EQ(need(provider.refreshCatalogue(context)).health.state, "authentication-required");

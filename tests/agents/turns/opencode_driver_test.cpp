@@ -159,6 +159,21 @@ TEST_F(OpenCodeTurnTest, RetriesOnlyWhatStalls) {
   EXPECT_EQ(server.heard(), "POST /session/ses_6/abort");
 }
 
+// OpenCode asks a provider for ever that doesn't answer.
+TEST_F(OpenCodeTurnTest, GivesUpWhenTheProviderDoes) {
+  const std::tuple<std::string_view, Duration, std::string_view> cases[] = {
+      {"The usage limit has been reached", 2s, "The usage limit has been reached"},
+      {"Cannot connect to API", 20min, "The model provider doesn't answer: Cannot connect to API (again in 20 min)"}};
+  for (auto [says, pause, reason] : cases) {
+    start();
+    constexpr auto told =
+        R"({{"sessionID":"ses_{}","status":{{"type":"retry","attempt":1,"message":"{}","next":{}}}}})";
+    server.tell("session.status", fmt::format(told, sessions, says, (Time::now() + pause).seconds() * 1000));
+    EXPECT_EQ(end(""), fmt::format("the opencode run failed: {}", reason));
+    EXPECT_EQ(server.heard(), fmt::format("POST /session/ses_{}/abort", sessions));
+  }
+}
+
 TEST_F(OpenCodeTurnTest, RefusesWhatCannotWork) {
   auto refusal = [&] { return turn.run(life, task).error().text(); };
   choose("openrouter", "");

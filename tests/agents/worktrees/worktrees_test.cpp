@@ -206,7 +206,8 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
 TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
   user.program("path/python3", R"([ "$2" = venv ] || exit 0
     mkdir -p "$3/bin"; touch "$3/pyvenv.cfg"
-    printf '#!/bin/sh\nmkdir -p src/app.egg-info; touch src/app.egg-info/a; echo "$0 $*"' > "$3/bin/pip"
+    echo 'mkdir -p src/app.egg-info; touch src/app.egg-info/a; echo "$0 $*"
+      [ "$2" = -r ] || ! grep -q unfit pyproject.toml' > "$3/bin/pip"
     chmod +x "$3/bin/pip")");
   auto worktree = setUp(user.order("run-1"));
   auto install = [&](const fs::path& file, const std::string& content) {
@@ -215,9 +216,9 @@ TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
     return runShellCommand(user.patience, folder, line).output;
   };
   EXPECT_EQ(install("pyproject.toml", "[tool.ruff]"), "");
-  EXPECT_EQ(install("pyproject.toml", "dependencies = ['a']"), ".venv/bin/pip install -r /dev/stdin\n");
-  EXPECT_THAT(install("requirements.txt", ""), EndsWith("/.venv/bin/pip install -r requirements.txt\n"));
-  EXPECT_THAT(install("pyproject.toml", "[build-system]"), EndsWith("install -r requirements.txt -e .[dev,test]\n"));
+  EXPECT_EQ(install("pyproject.toml", "[project]"), ".venv/bin/pip install -e .[dev,test]\n");
+  EXPECT_THAT(install("pyproject.toml", "[project] # unfit"), EndsWith("/.venv/bin/pip install -r /dev/stdin\n"));
+  EXPECT_THAT(install("requirements.txt", ""), HasSubstr("/.venv/bin/pip install -r requirements.txt\n"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? pyproject.toml\n?? requirements.txt");
   fs::remove(worktree / ".venv/bin/pip");  // other tools make environments without one
   EXPECT_EQ(install("uv.lock", ""), ".venv/bin/pip install -r requirements.txt\n");

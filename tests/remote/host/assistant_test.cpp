@@ -127,7 +127,7 @@ TEST_F(AssistantTest, TellsNoHalfOfAnObject) {
   say(fmt::format(R"({{"text":"{}"}})", std::string(16'000, 'a')));
   fakes::need(begin());
   EXPECT_EQ(events(2).back(), failed);
-  say(R"({"text":"See /home/me/notes for more"})");
+  say("```json\n{\"text\":\"See /home/me/notes for more\"}\n```");
   fakes::need(begin(6));
   EXPECT_EQ(events(4).back(), R"(assistant-content completed: {"text":"See [local path] for more"})");
 }

@@ -25,6 +25,7 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
       {R"({"files": {"/home/me/a": "It's in\n/home/me/b\n"}, "token": "a1", "max_tokens": 2})",
        R"({"files":{"[local path]":"It's in\n[local path]\n"},"max_tokens":2,"token":"[redacted]"})"},
       {R"([{"token": ""}, "/api/users/1"])", R"([{"token": ""}, "/api/users/1"])"},
+      {R"({"secret":["a1"],"words":["b"]})", R"({"secret":["[redacted]"],"words":["b"]})"},
       {R"({\"apiKey\": \"two words\"})", R"({\"[redacted]})"},
       {"password: password: abc", "[redacted]"},
       {"bearer bearer abc", "[redacted]"},
@@ -36,7 +37,7 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
        "KEY-----\nDone",
        "[redacted]\nDone"},
       {"b3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAA=\n-----END PRIVATE KEY-----", "[redacted]"},  // the rest of one
-      {"in /mnt/c/Users/me/plan.md", "in [local path]"},
+      {"in /mnt/c/Users/me/plan.md, [a](/home/me/a).", "in [local path], [a]([local path])."},
       {"gcc -I/home/me/include /mnt/data/home/me/a.c", "gcc -I[local path] [local path]"},
       {"scp host:/home/me/a <b href='file:///home/me'>", "scp host:[local path] <b href='file://[local path]'>"},
       // Code has to arrive whole.

@@ -107,12 +107,13 @@ TEST_F(ProjectRunsTest, GoOnWithTheAgentsSessionOrWhatWasSaid) {
 }
 
 TEST_F(ProjectRunsTest, TakeWhatComesRightBehindAStop) {
-  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; touch ~/begun; sleep 60;; esac");
+  machine.program("path/claude", "case \"$*\" in *-p*) touch ~/begun; sleep 60;; esac");
   service.send("project.code-agent.run", order);
   while (!fs::exists(machine.home() / "begun") && machine.patience.sleep(1ms)) {
   }
   service.send("stop", R"({"Operation":"project"})");
   EXPECT_EQ(acknowledgementOf(service.send("message", R"({"Content":"Go on"})"))["State"], "completed");
+  EXPECT_EQ(runs.registry().list().at(0).task, "Add it\n\nGo on");
   service.send("stop", R"({"Operation":"project"})");
   EXPECT_EQ(acknowledgementOf(service.send("discard"))["Result"]["Summary"], "The isolated worktree was discarded.");
 }

@@ -226,11 +226,12 @@ TEST_F(PhasesTest, PushNothingThatNeedsACommitOfThisMachineAlone) {
 
 TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   auto life = context.child();
-  agent.work = [&](auto& working, const agents::TurnTask& task) {
+  auto cutOff = [&](auto& working, const agents::TurnTask& task) {
     fakes::need(files::replace(task.folder / "half", "half\n", 0644));
     life.cancel();
     return working.sleep(1min);
   };
+  agent.work = cutOff;
   auto stopped = fakes::need(phases.build(life, phase(), ignore));
   EXPECT_EQ(stopped.report.stopReason, "cancelled");
   EXPECT_EQ(stopped.headSHA, "");
@@ -243,12 +244,15 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   EXPECT_EQ(state.inspectionError, "");
   EXPECT_EQ(json::Value::parse(state.inspectionProgressJSON)["state"], "stopped");
 
-  // The service hands it out again after what may pass.
+  // The service hands it out again after what may pass, and after a restart.
   auto next = phase();
   next.continuation = Continuation{.attemptID = 5, .decision = "go on"};
   next.continuation->liveStateFingerprint = state.inspectionFingerprint;
   agent.work = [](auto&, auto&) { return fail("usage limit reached, try again in 2 hours"); };
   EXPECT_TRUE(mayPass(phases.build(context, next, ignore).error()));
+  life = context.child();
+  agent.work = cutOff;
+  EXPECT_EQ(fakes::need(phases.build(life, next, ignore)).report.stopReason, "cancelled");
   agent.work = PlayedAgent::writes("done\n");
   auto outcome = fakes::need(phases.build(context, next, ignore));
   EXPECT_EQ(outcome.localRun, "run-1");

@@ -17,13 +17,23 @@ let wanted = atFirst; // there are more once somebody comes to their end
 
 const links = () => [...results.querySelectorAll('a')];
 
-const wordsOf = (text) => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+// As the search takes texts: "soren" finds "Søren".
+const others = { ł: 'l', ø: 'o', đ: 'd', ħ: 'h', ı: 'i', æ: 'ae', œ: 'oe', ß: 'ss', þ: 'th', ð: 'd' };
+const simplified = (text) =>
+  text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').replace(/[łøđħıæœßþð]/g, (letter) => others[letter]);
+
+const wordsOf = (text) => simplified(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 // `text` with the words marked that were searched for. The last one may go on.
 function marked(text, words) {
-  const wanted = words.join('(?![\\p{L}\\p{N}])|');
-  const parts = wanted ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${wanted})`, 'giu')) : [text];
-  return parts.map((part, index) => (index % 2 ? element('mark', [part]) : part));
+  const beginning = words.at(-1);
+  return text.split(/([\p{L}\p{M}\p{N}]+)/u).flatMap((part, index) => {
+    const word = index % 2 ? simplified(part) : '';
+    const isWhole = words.includes(word);
+    if (!isWhole && !(beginning && word.startsWith(beginning))) return part;
+    const end = isWhole ? part.length : beginning.length;
+    return [element('mark', [part.slice(0, end)]), part.slice(end)];
+  });
 }
 
 function row(href, title, snippet, origin) {
@@ -72,10 +82,10 @@ let recent = {}; // what to say of the last changed ones: a heading, and a hint 
 let listed = { text: '', rows: [], goesOn: false }; // of the last search; and there is more
 
 function draftsWith(text) {
-  const parts = text.toLowerCase().split(/[\s"]+/);
+  const parts = simplified(text).split(/[\s"]+/);
   return drafts().filter(({ id }) => {
     const draft = readDraft(id);
-    const written = `${draft.title}\n${draft.text}`.toLowerCase();
+    const written = simplified(`${draft.title}\n${draft.text}`);
     return parts.every((part) => written.includes(part));
   });
 }

@@ -12,9 +12,6 @@ namespace {
 
 using namespace opencode;
 
-// OpenCode goes on for ever, with pauses that double each time.
-constexpr Duration longestFailure = 5min;
-
 // None for the end, which is told after the answer.
 std::string_view statusOf(std::string_view word) {
   constexpr std::pair<std::string_view, std::string_view> words[] = {{"busy", "running"},
@@ -47,7 +44,7 @@ Error errorOf(const Trouble& trouble) {
 Result<> OpencodeTurn::translate(const OpencodeEvent& event) {
   dispatch(event);
   watch_.setBusy(transcript_.isBusy() || !waiting_.empty());
-  if (hopeless_) return fail(*hopeless_);
+  if (transcript_.hopeless()) return fail(*transcript_.hopeless());
   return events.isEndless() ? fail("the answer has no end") : Result<>();
 }
 
@@ -74,12 +71,12 @@ void OpencodeTurn::dispatch(const OpencodeEvent& event) {
   bool isAgent = speaker == OpencodeTranscript::Speaker::agent;
   bool isSubagent = speaker == OpencodeTranscript::Speaker::subagent;
   if (isAgent || isSubagent) watch_.progress();
-  if (auto why = transcript_.hopeless(); !why.empty()) {
-    hopeless_ = Error(why, opencodeRefused);
-    return;
-  }
+  if (transcript_.hopeless()) return;
   const auto& status = event.properties.status;
-  if (isSubagent && status.type == "retry") return onRetry(status);  // the agent waits for it
+  if ((isAgent || isSubagent) && status.type == "retry") {
+    emitProgress(fmt::format("The model provider can't answer now ({}); OpenCode tries again",
+                             sanitizeText(status.message, eventTextLimit)));
+  }
   auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
   if (kind == std::end(kinds)) return;
   if (isAgent || (kind->ofSubagents && isSubagent)) (this->*kind->handler)(event.properties);
@@ -100,7 +97,7 @@ void OpencodeTurn::finish(std::string_view reply) {
 
 void OpencodeTurn::finishFailed(const Error& error) {
   // The server tells of it twice: as an event, and in its answer to the prompt.
-  if (status_ != "failed" || hopeless_) {
+  if (status_ != "failed" || transcript_.hopeless()) {
     events.emit("error", {.message = sanitizeText(error.text(), eventTextLimit), .code = "opencode"});
   }
   events.emitOutcome("failed");
@@ -115,20 +112,7 @@ void OpencodeTurn::onError(const Properties& event) {
   emitStatus("failed");
 }
 
-void OpencodeTurn::onStatus(const Properties& event) {
-  if (event.status.type == "retry") onRetry(event.status);
-  emitStatus(statusOf(event.status.type));
-}
-
-void OpencodeTurn::onRetry(const Status& status) {
-  auto now = Time::now();
-  if (status.attempt == 1 || !firstFailed_) firstFailed_ = now;
-  if (std::max(now, Time::at(status.next / 1000)) - firstFailed_ > longestFailure) {
-    hopeless_ = Error("The model provider doesn't answer: " + status.message, errors::timedOut);
-  } else {
-    emitProgress("The model provider can't answer now; OpenCode tries again");
-  }
-}
+void OpencodeTurn::onStatus(const Properties& event) { emitStatus(statusOf(event.status.type)); }
 
 void OpencodeTurn::onMessage(const Properties& event) { emitUsage(event.info); }
 

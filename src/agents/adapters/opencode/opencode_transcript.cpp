@@ -37,20 +37,29 @@ OpencodeTranscript::Speaker OpencodeTranscript::add(const OpencodeEvent& event) 
 }
 
 void OpencodeTranscript::follow(const opencode::Properties& event) {
+  constexpr int mostRefusals = 3;  // after the first ones it makes room in the conversation, which may help
   const auto& [name, data] = event.error;
-  if (!name.empty() && !event.error.isAbort()) {
-    ++refusals_;
-    refusal_ = firstNonBlank({opencode::read<opencode::TroubleData>(data).message, name});
+  if (!name.empty() && !event.error.isAbort() && ++refusals_ == mostRefusals) {
+    auto why = firstNonBlank({opencode::read<opencode::TroubleData>(data).message, name});
+    hopeless_ = Error("The model provider refuses this conversation: " + why, opencodeRefused);
   }
+  if (event.status.type == "retry") followRetry(event.status);
   const auto& part = event.part;
   bool isTool = part.type == "tool", runs = isTool && part.state.status == "running" && part.tool != "task";
   runs ? void(tools_.insert(part.id)) : void(tools_.erase(part.id));
   if (isTool || !textIn(event).empty()) refusals_ = 0;
 }
 
-std::string OpencodeTranscript::hopeless() const {
-  constexpr int most = 3;  // after the first ones it makes room in the conversation, which may help
-  return refusals_ < most ? "" : "The model provider refuses this conversation: " + refusal_;
+// It goes on for ever, with pauses that double each time.
+void OpencodeTranscript::followRetry(const opencode::Status& status) {
+  constexpr Duration longestFailure = 5min;
+  auto now = Time::now();
+  if (status.attempt == 1 || !firstFailed_) firstFailed_ = now;
+  auto next = std::max(now, Time::at(status.next / 1000));
+  if (next - firstFailed_ <= longestFailure) return;
+  auto minutes = std::chrono::ceil<std::chrono::minutes>(next - now).count();
+  auto when = minutes > 1 ? fmt::format(" (again in {} min)", minutes) : "";  // as the provider wants it
+  hopeless_ = Error("The model provider doesn't answer: " + status.message + when, errors::timedOut);
 }
 
 std::string_view OpencodeTranscript::textIn(const opencode::Properties& event) const {

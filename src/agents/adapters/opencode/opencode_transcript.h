@@ -29,19 +29,21 @@ class OpencodeTranscript {
   // Whether a tool is at work, which may take long without a word. A sub-agent isn't one: it can stall itself.
   bool isBusy() const { return !tools_.empty(); }
 
-  // Why the turn can't come to an end: the model's provider refuses each request, and OpenCode never gives up. Empty as
-  // long as the agent gets on.
-  std::string hopeless() const;
+  // Why the turn can't come to an end: the model's provider refuses each request or doesn't answer for minutes, and
+  // OpenCode never gives up. None as long as the agent gets on.
+  const std::optional<Error>& hopeless() const { return hopeless_; }
 
  private:
   void follow(const opencode::Properties& event);
+  void followRetry(const opencode::Status& status);
 
   const std::string sessionID_;
   std::set<std::string> subagents_;  // their sessions
   std::set<std::string> notes_;      // messages and parts that the agent writes for itself
   std::set<std::string> tools_;      // that run
   int refusals_ = 0;                 // since the agent has last got on
-  std::string refusal_;              // the last one
+  Time firstFailed_;                 // since when the provider fails to answer the model's last request
+  std::optional<Error> hopeless_;
   std::string messageID_, message_;  // the message that is being written
   std::string earlier_;              // the answer before it
 };

@@ -63,7 +63,6 @@ class OpencodeTurn : public ProviderTurn {
   void dispatch(const OpencodeEvent& event);
   void onError(const Properties& event);
   void onStatus(const Properties& event);
-  void onRetry(const opencode::Status& status);
   void onMessage(const Properties& event);
   void onPart(const Properties& event);
   void emitTool(const opencode::Part& part);
@@ -87,8 +86,6 @@ class OpencodeTurn : public ProviderTurn {
   std::set<std::string> startedTools_;
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;
-  Time firstFailed_;               // since when its provider fails to answer the model's last request
-  std::optional<Error> hopeless_;  // why the turn can't come to an end any more
 
   mutable std::mutex mutex_;
   std::set<std::string> allowedCommands_;  // by the user, once
