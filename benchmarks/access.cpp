@@ -107,7 +107,7 @@ void measurePermissions() {
                   {account.service, account.tenantID, account.userID, ruleset()}}));
   agents::Broker broker(*bridge);
   auto room = broker.room([](auto) { return agents::Asker{.genKey = "run", .sessionKey = "run"}; });
-  room.answer("/internal/nothing", fromOwnProcess([](auto& request, auto&) { (void)request.body(); }));
+  room.answer(http::anyMethod, "/internal/nothing", fromOwnProcess([](auto& request, auto&) { (void)request.body(); }));
   http::RouteTable routes;
   for (const auto& route : room.routes) need(routes.add(route));
   http::Server daemon(http::guarded(routes));

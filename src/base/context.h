@@ -93,6 +93,28 @@ class Context::Watch {
   std::shared_ptr<Action> action_;
 };
 
+// Something that happens once. Copies tell of the same. As a context it is the time until then.
+class Event {
+ public:
+  Event() : Event(Context()) {}
+
+  // One that counts as set when `end` ends, if it wasn't before.
+  static Event atLatestWith(const Context& end) { return Event(end.child()); }
+
+  void set() const { before_.cancel(); }
+  bool isSet() const { return before_.ended(); }
+
+  // False when `limit` ended first.
+  bool await(const Context& limit) const { return before_.awaitEnd(limit); }
+
+  operator const Context&() const { return before_; }
+
+ private:
+  explicit Event(Context before) : before_(std::move(before)) {}
+
+  Context before_;
+};
+
 // Blocks one thread until another one wakes it or its context ends.
 //   Waiter waiter(context);
 //   ... hand `waiter` to whoever shall call wake() ...

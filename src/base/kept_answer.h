@@ -33,15 +33,15 @@ class KeptAnswer {
     return Clock::now() - answeredAt_ < age ? answer_ : std::nullopt;
   }
 
-  // Has it asked, unless that was done within `age`, with or without success. The context ends with the question that
-  // runs now; it has ended when none does.
-  Context renew(Duration age = {}) {
+  // Has it asked, unless that was done within `age`, with or without success. The event is the end of the question
+  // that runs now; it is set when none does.
+  Event renew(Duration age = {}) {
     std::shared_ptr<const Question> question;
     {
       std::lock_guard lock(mutex_);
       if (question_) return question_->done;
-      if (askedAt_ && Clock::now() - *askedAt_ < age) return ended();
-      question = question_ = std::make_shared<const Question>(tasks_.context().child());
+      if (askedAt_ && Clock::now() - *askedAt_ < age) return over();
+      question = question_ = std::make_shared<const Question>(tasks_.context());
     }
     auto work = [this, question](const Context&) { keep(*question, ask(*question)); };
     if (!tasks_.start(name_, work)) keep(*question, {});
@@ -51,7 +51,7 @@ class KeptAnswer {
   // The last answer, after waiting for a new one if it is older than `age`. An older one is better than none, when the
   // context ends first or the question fails.
   std::optional<T> get(const Context& context, Duration age) {
-    while (renew(age).awaitEnd(context)) {
+    while (renew(age).await(context)) {
       std::lock_guard lock(mutex_);
       if (askedAt_ || tasks_.context().ended()) return answer_;  // else it has been forgotten meanwhile
     }
@@ -60,7 +60,7 @@ class KeptAnswer {
 
   bool isAsked() const {
     std::lock_guard lock(mutex_);
-    return question_ && !question_->done.ended();
+    return question_ && !question_->done.isSet();
   }
 
   // How long it took to ask the last time, or takes now if that is longer already. Nobody need wait for a program that
@@ -78,20 +78,20 @@ class KeptAnswer {
     askedAt_.reset();
     auto question = std::exchange(question_, nullptr);
     lock.unlock();
-    if (question) question->done.cancel();
+    if (question) question->done.set();
   }
 
  private:
   struct Question {
-    explicit Question(Context context) : done(std::move(context)) {}
-    const Context done;
+    explicit Question(const Context& life) : done(Event::atLatestWith(life)) {}
+    const Event done;
     const Clock::time_point began = Clock::now();
   };
 
-  static Context ended() {
-    Context context;
-    context.cancel();
-    return context;
+  static Event over() {
+    Event event;
+    event.set();
+    return event;
   }
 
   std::optional<T> ask(const Question& question) const try {
@@ -105,7 +105,7 @@ class KeptAnswer {
   void keep(const Question& question, std::optional<T> answer) {
     std::unique_lock lock(mutex_);
     // Otherwise it tells of this program's end, or of what has been forgotten.
-    if (question_.get() == &question && !question.done.ended()) {
+    if (question_.get() == &question && !question.done.isSet()) {
       question_.reset();
       askedAt_ = Clock::now();
       took_ = *askedAt_ - question.began;
@@ -115,7 +115,7 @@ class KeptAnswer {
       }
     }
     lock.unlock();
-    question.done.cancel();
+    question.done.set();
   }
 
   const std::string name_;

@@ -69,7 +69,7 @@ void Tasks::leave(std::optional<pthread_t> thread) {
   lastEnded_ = thread;
   bool last = --running_ == 0 && closed_;
   lock.unlock();
-  if (last) allEnded_.cancel();
+  if (last) allEnded_.set();
 }
 
 void Tasks::stop() {
@@ -84,8 +84,8 @@ bool Tasks::finish(const Context& context) {
     closed_ = true;
     idle = running_ == 0;
   }
-  if (idle) allEnded_.cancel();
-  if (!allEnded_.awaitEnd(context)) return false;
+  if (idle) allEnded_.set();
+  if (!allEnded_.await(context)) return false;
   std::unique_lock lock(mutex_);
   auto last = std::exchange(lastEnded_, {});
   lock.unlock();

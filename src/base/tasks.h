@@ -41,7 +41,7 @@ class Tasks {
   void leave(std::optional<pthread_t> thread);
 
   const Context context_;
-  const Context allEnded_;  // ends after the last task, once no other can follow
+  const Event allEnded_;  // no task is left, and no other can follow
   std::mutex mutex_;
   std::size_t running_ = 0;
   bool closed_ = false;

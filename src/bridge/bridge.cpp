@@ -7,7 +7,7 @@ namespace pelora {
 Bridge::Bridge(Parts parts)
     : parts_(std::move(parts)),
       generations_(std::make_unique<GenerationRegistry>()),
-      shutdownRequested_(parts_.context.child()),
+      shutdownRequested_(Event::atLatestWith(parts_.context)),
       tasks_(parts_.context) {}
 
 Bridge::~Bridge() = default;

@@ -76,10 +76,10 @@ class Bridge {
     if (parts_.diagnostics) parts_.diagnostics->write(line);
   }
 
-  // Asks the process to end and returns. serve() waits for shutdownRequested(), which also ends with the
-  // context.
-  void requestShutdown() { shutdownRequested_.cancel(); }
-  const Context& shutdownRequested() const { return shutdownRequested_; }
+  // Asks the process to end and returns. serve() waits for shutdownRequested(), which is also set by the end
+  // of the context.
+  void requestShutdown() { shutdownRequested_.set(); }
+  const Event& shutdownRequested() const { return shutdownRequested_; }
 
  private:
   bool isForOther(const Config& config) const {
@@ -88,7 +88,7 @@ class Bridge {
 
   Parts parts_;
   const std::unique_ptr<GenerationRegistry> generations_;
-  const Context shutdownRequested_;
+  const Event shutdownRequested_;
   Tasks tasks_;  // last: they end before what they use
 };
 

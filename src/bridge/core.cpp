@@ -52,11 +52,11 @@ Core::Core(Bridge& bridge, Callbacks callbacks)
 
 Room Core::room() {
   Room room;
-  room.answer("/health", http::only("GET", http::with(handleHealth, bridge_)));
-  room.answer("/info", http::only("GET", http::with(handleInfo, bridge_)));
-  room.answer("/capabilities", http::only("GET", http::with(handleCapabilities, bridge_)));
-  room.answer("/device/pubkey", http::only("GET", http::with(handlePublicKey, bridge_)));
-  room.answer("/internal/shutdown", http::only("POST", http::with(handleInternalShutdown, bridge_)));
+  room.answer("GET", "/health", http::with(handleHealth, bridge_));
+  room.answer("GET", "/info", http::with(handleInfo, bridge_));
+  room.answer("GET", "/capabilities", http::with(handleCapabilities, bridge_));
+  room.answer("GET", "/device/pubkey", http::with(handlePublicKey, bridge_));
+  room.answer("POST", "/internal/shutdown", http::with(handleInternalShutdown, bridge_));
   room.run("sweeper", [this](const Context& context) {
     while (context.sleep(60s)) {
       bridge_.generations().sweep();
@@ -65,8 +65,9 @@ Room Core::room() {
   });
   room.beforeEach = [this] { readConfiguration(); };
   if (bridge_.profile() == RuntimeProfile::hosted) return room;
-  room.answer("/auth", http::with(&Core::handleAuth, *this));
-  room.answer("/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));
+  room.answer(http::anyMethod, "/auth", http::with(&Core::handleAuth, *this));
+  room.answer("GET", "/config/dev-environment", http::with(&Core::tellDevEnvironment, *this));
+  room.answer("PUT", "/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));
   room.run("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); });
   return room;
 }

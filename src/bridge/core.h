@@ -34,6 +34,7 @@ class Core {
 
  private:
   void handleAuth(http::Request& request, http::ResponseWriter& reply);
+  void tellDevEnvironment(http::Request& request, http::ResponseWriter& reply);
   void handleDevEnvironment(http::Request& request, http::ResponseWriter& reply);
   void readConfiguration();
   void handleSignIn(bool evenIfSame);

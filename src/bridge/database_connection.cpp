@@ -51,7 +51,7 @@ void Interrupter::watch(sqlite3* connection, const Context& context) {
   if (!started_) {
     // Without it a statement just goes on to its end.
     started_ = bool(tasks_.start("sql interrupter", [this](const Context&) {
-      while (!end_.ended()) waiter_.waitAtMost(interruptEnded());
+      while (!end_.isSet()) waiter_.waitAtMost(interruptEnded());
     }));
   } else if (context.deadline() && *context.deadline() < nextLook_) {
     waiter_.wake();

@@ -12,7 +12,7 @@ namespace pelora {
 // else while one step of a full-text search goes on.
 class Interrupter {
  public:
-  ~Interrupter() { end_.cancel(); }
+  ~Interrupter() { end_.set(); }
 
   // What runs on the connection ends with `context`, which must last until forget().
   void watch(sqlite3* connection, const Context& context);
@@ -30,7 +30,7 @@ class Interrupter {
   std::vector<Watched> watched_;
   Clock::time_point nextLook_;
   bool started_ = false;
-  Context end_;
+  Event end_;
   Waiter waiter_{end_};
   Tasks tasks_;
 };

@@ -50,9 +50,11 @@ void writeEnvironment(http::ResponseWriter& reply, DevEnvironment environment) {
 
 }  // namespace
 
+void Core::tellDevEnvironment(http::Request&, http::ResponseWriter& reply) {
+  writeEnvironment(reply, bridge_.device().devEnvironment());
+}
+
 void Core::handleDevEnvironment(http::Request& request, http::ResponseWriter& reply) {
-  if (request.method == "GET") return writeEnvironment(reply, bridge_.device().devEnvironment());
-  if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
   auto environment = readEnvironment(request);
   if (!environment) return http::writeError(reply, 400, "bad JSON: " + environment.error().text());
 

@@ -20,8 +20,8 @@ struct Room {
   std::vector<Loop> loops;
   std::function<void()> beforeEach = {};  // runs before each request to any room, on its thread; may be empty
 
-  void answer(std::string path, http::Handler handler, http::OriginCheck check = http::OriginCheck::byGuard) {
-    routes.push_back({std::move(path), std::move(handler), check});
+  void answer(std::string_view method, std::string path, http::Handler handler, http::Askers askers = {}) {
+    routes.push_back({std::string(method), std::move(path), std::move(handler), askers});
   }
   void run(std::string name, std::function<void(const Context&)> work) {
     loops.push_back({std::move(name), std::move(work)});

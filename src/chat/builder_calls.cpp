@@ -128,11 +128,11 @@ void BuilderTools::addTo(Toolbox& toolbox) {
 std::vector<json::Raw> BuilderTools::listTools(const Context& context, Toolbox& toolbox) {
   if (!localBuilderContextFromEnv()) return {};
   auto arriving = catalogue_.renew();
-  bool isLate = !arriving.awaitEnd(context.within(patience_));
+  bool isLate = !arriving.await(context.within(patience_));
   auto given = catalogue_.last();
   if (!isLate) return toolsIn(given);
   auto announce = [this, &toolbox, arriving, given](const Context& context) {
-    if (arriving.awaitEnd(context) && catalogue_.last() != given) toolbox.listChanged();
+    if (arriving.await(context) && catalogue_.last() != given) toolbox.listChanged();
   };
   orLog("builder tools", bridge_.tasks().start("late builder tools", announce));
   return toolsIn(given);

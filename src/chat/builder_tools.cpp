@@ -17,7 +17,7 @@ std::string idOf(std::string_view conversation) { return text::trimmed(conversat
 
 Room BuilderTools::room() {
   Room room;
-  room.answer("/internal/builder-event", http::with(&BuilderTools::handleInternalBuilderEvent, *this));
+  room.answer(http::anyMethod, "/internal/builder-event", http::with(&BuilderTools::handleInternalBuilderEvent, *this));
   return room;
 }
 

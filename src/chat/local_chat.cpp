@@ -40,10 +40,10 @@ std::optional<std::string> failureText(const Error& error, const Context& answer
 
 Room LocalChat::room() {
   Room room;
-  room.answer("/v1/chat/completions", http::only("POST", http::with(&LocalChat::handleChatCompletions, *this)));
-  room.answer("/chat/active", http::only("GET", http::with(handleChatActive, bridge_)));
-  room.answer("/chat/attach", http::only("GET", http::with(handleChatAttach, bridge_)));
-  room.answer("/chat/stop", http::only("POST", http::with(handleChatStop, bridge_)));
+  room.answer("POST", "/v1/chat/completions", http::with(&LocalChat::handleChatCompletions, *this));
+  room.answer("GET", "/chat/active", http::with(handleChatActive, bridge_));
+  room.answer("GET", "/chat/attach", http::with(handleChatAttach, bridge_));
+  room.answer("POST", "/chat/stop", http::with(handleChatStop, bridge_));
   return room;
 }
 
@@ -57,7 +57,7 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
   if (config->localModelsDisabled) return http::writeError(reply, 403, "local models are disabled on this device");
   auto model = models::findInstalledModel(*config, chat->model);
   if (!model) return http::writeError(reply, 404, model.error().text());
-  if (bridge_.shutdownRequested().ended()) return http::writeError(reply, 503, "local model manager unavailable");
+  if (bridge_.shutdownRequested().isSet()) return http::writeError(reply, 503, "local model manager unavailable");
   auto messages = json::decode<Messages>(chat->messages.text.empty() ? "[]" : chat->messages.text);
   if (!messages) return http::writeError(reply, 400, "parse messages: " + messages.error().text());
 

@@ -106,7 +106,7 @@ constexpr auto skillsPath = "/skills";
 
 Room Skills::room() {
   Room room;
-  room.answer(skillsPath, http::only("GET", http::with(&Skills::giveAll, *this)));
+  room.answer("GET", skillsPath, http::with(&Skills::giveAll, *this));
   room.run("skills", [this](const Context& context) { keepUp(context); });
   return room;
 }
@@ -116,12 +116,12 @@ void Skills::keepUp(const Context& context) {
     auto round = context.child();
     std::unique_lock lock(mutex_);
     forgetOthers(lock);
-    auto arriving = known_.arriving;
+    auto arrived = known_.arrived;
     round_ = round;
     lock.unlock();
     // Complete ones are the daemon's, or from before a new sign-in: the refresh at the stream's beginning is enough.
     if (bridge_.config()->signedIn() && !areComplete()) orLog(round, "initial skill refresh", refresh(round, false));
-    if (!round.ended()) arriving.cancel();
+    if (!round.ended()) arrived.set();
 
     News news(1000);
     Tasks listener(round);
@@ -161,12 +161,12 @@ void Skills::takeFromDaemon(const Context& context) {
 SkillsByKey Skills::all() { return known().skills; }
 
 SkillsByKey Skills::awaitAll(const Context& context) {
-  if (bridge_.config()->signedIn()) known().arriving.awaitEnd(context);
+  if (bridge_.config()->signedIn()) known().arrived.await(context);
   return all();
 }
 
 SkillsByKey Skills::awaitAlwaysOn(const Context& context) {
-  if (bridge_.config()->signedIn()) known().alwaysOnArriving.awaitEnd(context);
+  if (bridge_.config()->signedIn()) known().alwaysOnArrived.await(context);
   return all();
 }
 
@@ -212,7 +212,7 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
   for (auto& entry : entries) {
     if (!alwaysOnAreHere && entry.activation != "always_on") {
       takeOver(session.account, skills, {});
-      before.alwaysOnArriving.cancel();
+      before.alwaysOnArrived.set();
       alwaysOnAreHere = true;
     }
     auto place = before.skills.find(entry.key);
@@ -238,13 +238,13 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
 void Skills::takeOver(const Account& account, SkillsByKey skills, std::string list) {
   std::unique_lock lock(mutex_);
   if (known_.account != account) return;  // somebody else has signed in meanwhile
-  bool isLate = known_.arriving.ended() && !areSame(known_.skills, skills);
+  bool isLate = known_.arrived.isSet() && !areSame(known_.skills, skills);
   known_.skills = std::move(skills);
   known_.list = std::move(list);
   const bool areAll = !known_.list.empty();
-  auto arriving = known_.arriving;
+  auto arrived = known_.arrived;
   lock.unlock();
-  if (areAll) arriving.cancel();
+  if (areAll) arrived.set();
   if (isLate) whenChanged_();
 }
 

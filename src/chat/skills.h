@@ -84,9 +84,9 @@ class Skills {
   struct Known {
     Account account;
     SkillsByKey skills = {};
-    std::string list = {};                        // the service's, of which these are all; empty while some are missing
-    Context arriving = Context().within(3s);      // ends when the first ones are here, or won't come soon
-    Context alwaysOnArriving = arriving.child();  // the same for those that are always on
+    std::string list = {};  // the service's, of which these are all; empty while some are missing
+    Event arrived = Event::atLatestWith(Context().within(3s));  // the first ones are here, or won't come soon
+    Event alwaysOnArrived = Event::atLatestWith(arrived);       // the same for those that are always on
   };
   Known known();  // of the user who is signed in now
   bool forgetOthers(const std::unique_lock<std::mutex>& lock);

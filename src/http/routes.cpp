@@ -1,8 +1,6 @@
 #include "http/routes.h"
 
 #include "base/text.h"
-#include "http/origins.h"
-#include "http/replies.h"
 
 namespace pelora::http {
 
@@ -39,50 +37,49 @@ void allowPage(ResponseWriter& reply, std::string_view origin) {
 }  // namespace
 
 Result<> RouteTable::add(Route route) {
-  if (route.path.find('{') == route.path.npos) {
-    auto path = route.path;
-    if (!fixed_.emplace(path, std::move(route)).second) return fail("two routes for {}", path);
-    return {};
-  }
-  for (const auto& other : patterns_) {
-    if (overlap(partsOf(other.path), partsOf(route.path))) {
-      return fail("two routes for {}: the other is {}", route.path, other.path);
+  const bool isPattern = route.path.find('{') != route.path.npos;
+  for (const auto& [path, routes] : patterns_) {
+    if (isPattern && path != route.path && overlap(partsOf(path), partsOf(route.path))) {
+      return fail("two routes for {}: the other is {}", route.path, path);
     }
   }
-  patterns_.push_back(std::move(route));
+  auto& others = (isPattern ? patterns_ : fixed_)[route.path];
+  for (const auto& other : others) {
+    if (other.method == route.method || other.method == anyMethod || route.method == anyMethod) {
+      return fail("two routes for {}", route.path);
+    }
+  }
+  others.push_back(std::move(route));
   return {};
 }
 
-RouteTable::Match RouteTable::find(std::string_view path) const {
-  if (auto exact = fixed_.find(path); exact != fixed_.end()) return {&exact->second};
+RouteTable::Match RouteTable::choose(const std::vector<Route>& routes, std::string_view method) {
+  for (auto wanted : {method, method == "POST" ? "PUT" : method}) {
+    for (const auto& route : routes) {
+      if (route.method == wanted || route.method == anyMethod) return {&route};
+    }
+  }
+  Match other{&routes.front()};
+  for (const auto& route : routes) other.methods += (other.methods.empty() ? "" : " or ") + route.method;
+  return other;
+}
+
+RouteTable::Match RouteTable::find(std::string_view method, std::string_view path) const {
+  if (auto exact = fixed_.find(path); exact != fixed_.end()) return choose(exact->second, method);
   auto values = partsOf(path);
-  for (const auto& route : patterns_) {
-    auto parts = partsOf(route.path);
+  for (const auto& [pattern, routes] : patterns_) {
+    auto parts = partsOf(pattern);
     if (!fits(parts, values)) continue;
-    Match match{&route};
+    auto match = choose(routes, method);
     for (std::size_t i = 0; i < parts.size(); ++i) {
       if (isPlace(parts[i])) match.places.emplace_back(parts[i].substr(1, parts[i].size() - 2), values[i]);
     }
     return match;
   }
   for (auto end = path.rfind('/'); end != path.npos; end = end == 0 ? path.npos : path.rfind('/', end - 1)) {
-    if (auto above = fixed_.find(path.substr(0, end + 1)); above != fixed_.end()) return {&above->second};
+    if (auto above = fixed_.find(path.substr(0, end + 1)); above != fixed_.end()) return choose(above->second, method);
   }
   return {};
-}
-
-Handler only(std::string_view method, Handler handler) {
-  return [method = std::string(method), handler = std::move(handler)](Request& request, ResponseWriter& reply) {
-    if (request.method != method) return writeError(reply, 405, method + " only");
-    handler(request, reply);
-  };
-}
-
-Handler from(bool (*allowed)(std::string_view origin), RefusalForm form, Handler handler) {
-  return [allowed, form, handler = std::move(handler)](Request& request, ResponseWriter& reply) {
-    if (allowed(request.headers.get("Origin"))) return handler(request, reply);
-    (form == RefusalForm::json ? writeError : writeText)(reply, 403, "origin not allowed");
-  };
 }
 
 Handler until(const Context& end, Handler handler) {
@@ -105,14 +102,14 @@ Handler guarded(const RouteTable& routes, bool isHosted) {
     bool mayHaveName = isHosted || request.path.starts_with("/internal/model-gateway/");
     if (!mayHaveName && !isLoopbackHost(request.headers.get("Host"))) return writeText(reply, 403, "host not allowed");
 
-    auto [route, places] = routes.find(request.path);
-    if (terminalOriginAllowed(origin)) {
-      allowPage(reply, origin);
-    } else if (request.method == "OPTIONS" || !route || route->check == OriginCheck::byGuard) {
-      return writeText(reply, 403, "origin not allowed");
-    }
-    if (request.method == "OPTIONS") return reply.start(204);
+    auto [route, places, methods] = routes.find(request.method, request.path);
+    bool isAsking = request.method == "OPTIONS";
+    auto askers = route && !isAsking ? route->askers : Askers();
+    if (terminalOriginAllowed(origin)) allowPage(reply, origin);
+    if (!askers.areAllowed(origin)) return askers.refuse(reply, 403, "origin not allowed");
+    if (isAsking) return reply.start(204);
     if (!route) return writeText(reply, 404, "404 page not found");
+    if (!methods.empty()) return writeError(reply, 405, methods + " only");
     request.places = std::move(places);
     route->handler(request, reply);
   };

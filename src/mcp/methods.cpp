@@ -78,7 +78,6 @@ Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& 
 }
 
 void handleMessages(http::Request& request, http::ResponseWriter& reply, const Toolbox& toolbox) {
-  if (request.method != "POST") return http::writeError(reply, 405, "POST only");
   const SignedInAs asker(sessionOf(*toolbox.bridge().config()));  // a long text takes its time to arrive
   auto body = request.body();
   if (!body) return http::writeError(reply, body.error().is(errors::tooLarge) ? 413 : 400, body.error().text());
@@ -104,7 +103,7 @@ RPCResponse unreadable(const Error& error) {
 
 Room room(const Toolbox& toolbox) {
   Room room;
-  room.answer("/mcp/messages", http::with(handleMessages, toolbox));
+  room.answer("POST", "/mcp/messages", http::with(handleMessages, toolbox));
   return room;
 }
 

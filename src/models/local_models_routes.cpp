@@ -42,8 +42,6 @@ std::optional<T> bodyOf(const Request& request, ResponseWriter& reply) {
   return {};
 }
 
-bool isChange(const Request& request) { return request.method == "PUT" || request.method == "POST"; }
-
 void handleRegistry(Request& request, ResponseWriter& reply, Models& models) {
   auto catalogue = fetchManifest(request.context, models.bridge().config()->localModelManifestURL);
   if (!catalogue) return http::writeError(reply, 502, catalogue.error().text());
@@ -67,7 +65,6 @@ struct EngineChoice {
 };
 
 void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
-  if (!isChange(request)) return http::writeError(reply, 405, "PUT or POST only");
   auto choice = bodyOf<EngineChoice>(request, reply);
   if (!choice) return;
   auto engine = engineFromString(choice->engine);
@@ -97,16 +94,16 @@ struct Switch {
   void members(auto&& json) { json("enabled", enabled); }
 };
 
-void handleEnabled(Request& request, ResponseWriter& reply, Models& models) {
-  if (request.method != "GET" && !isChange(request)) return http::writeError(reply, 405, "GET or PUT only");
-  if (isChange(request)) {
-    auto wanted = bodyOf<Switch>(request, reply);
-    if (!wanted || !saved(reply, models, [&](Config& config) { config.localModelsDisabled = !wanted->enabled; }))
-      return;
-    if (!wanted->enabled) models.stopUnusedLanguageModels();  // they take much of the memory
-    models.bridge().logf("local models enabled set to {}", wanted->enabled);
-  }
+void tellEnabled(Request&, ResponseWriter& reply, Models& models) {
   http::writeJSON(reply, 200, Switch{!models.bridge().config()->localModelsDisabled});
+}
+
+void setEnabled(Request& request, ResponseWriter& reply, Models& models) {
+  auto wanted = bodyOf<Switch>(request, reply);
+  if (!wanted || !saved(reply, models, [&](Config& config) { config.localModelsDisabled = !wanted->enabled; })) return;
+  if (!wanted->enabled) models.stopUnusedLanguageModels();  // they take much of the memory
+  models.bridge().logf("local models enabled set to {}", wanted->enabled);
+  tellEnabled(request, reply, models);
 }
 
 void handleWarm(Request& request, ResponseWriter& reply, Models& models) {
@@ -130,11 +127,11 @@ std::string objectionTo(const std::string& id, const Config& config) {
   return "model not installed: " + id;
 }
 
-void handlePreferred(Request& request, ResponseWriter& reply, Models& models) {
-  if (request.method == "GET") {
-    return http::writeJSON(reply, 200, ModelChoice{models.bridge().config()->preferredLocalModel});
-  }
-  if (!isChange(request)) return http::writeError(reply, 405, "GET or PUT only");
+void tellPreferred(Request&, ResponseWriter& reply, Models& models) {
+  http::writeJSON(reply, 200, ModelChoice{models.bridge().config()->preferredLocalModel});
+}
+
+void setPreferred(Request& request, ResponseWriter& reply, Models& models) {
   auto choice = bodyOf<ModelChoice>(request, reply);
   if (!choice) return;
   choice->model = text::trim(choice->model);
@@ -152,10 +149,9 @@ std::string idIn(const Request& request, std::string_view before) {
   return id.find('/') == id.npos ? std::string(id) : std::string();
 }
 
-void handleModel(Request& request, ResponseWriter& reply, Models& models) {
+void removeModel(Request& request, ResponseWriter& reply, Models& models) {
   auto id = idIn(request, "/local-models/");
   if (id.empty()) return http::writeError(reply, 400, "model id required");
-  if (request.method != "DELETE") return http::writeError(reply, 405, "DELETE only");
   auto config = models.bridge().config();
   auto begun = removeUnfinished(request.context, modelsDir(*config), id);
   if (!begun) return http::writeError(reply, 500, begun.error().text());
@@ -216,18 +212,20 @@ void handleInstall(Request& request, ResponseWriter& reply, Models& models, wiki
 
 Room Models::room(wiki::Wiki& wiki) {
   Room room;
-  room.answer("/local-models/registry", http::only("GET", http::with(handleRegistry, *this)));
-  room.answer("/local-models/installed", http::only("GET", http::with(handleInstalled, *this)));
-  room.answer("/local-models/probe", http::only("GET", http::with(handleProbe, *this)));
-  room.answer("/local-models/engine", http::with(handleEngine, *this));
-  room.answer("/local-models/keepalive", http::only("POST", http::with(handleKeepalive, *this)));
-  room.answer("/local-models/enabled", http::with(handleEnabled, *this));
-  room.answer("/local-models/warm", http::only("GET", http::with(handleWarm, *this)));
-  room.answer("/local-models/preferred", http::with(handlePreferred, *this));
-  room.answer("/local-models/import", http::only("POST", http::with(handleImport, *this)));
+  room.answer("GET", "/local-models/registry", http::with(handleRegistry, *this));
+  room.answer("GET", "/local-models/installed", http::with(handleInstalled, *this));
+  room.answer("GET", "/local-models/probe", http::with(handleProbe, *this));
+  for (auto method : {"PUT", "POST"}) room.answer(method, "/local-models/engine", http::with(handleEngine, *this));
+  room.answer("POST", "/local-models/keepalive", http::with(handleKeepalive, *this));
+  room.answer("GET", "/local-models/enabled", http::with(tellEnabled, *this));
+  room.answer("PUT", "/local-models/enabled", http::with(setEnabled, *this));
+  room.answer("GET", "/local-models/warm", http::with(handleWarm, *this));
+  room.answer("GET", "/local-models/preferred", http::with(tellPreferred, *this));
+  room.answer("PUT", "/local-models/preferred", http::with(setPreferred, *this));
+  room.answer("POST", "/local-models/import", http::with(handleImport, *this));
   auto install = [this, &wiki](Request& request, ResponseWriter& reply) { handleInstall(request, reply, *this, wiki); };
-  room.answer("/local-models/install/", http::only("POST", http::until(bridge_.shutdownRequested(), install)));
-  room.answer("/local-models/", http::with(handleModel, *this));
+  room.answer("POST", "/local-models/install/", http::until(bridge_.shutdownRequested(), install));
+  room.answer("DELETE", "/local-models/", http::with(removeModel, *this));
   room.run("pre-warm", [this](const Context&) { prewarm(); });
   // Copies that an import has left when the bridge was killed: they are as large as their models.
   room.run("left imports",

@@ -50,9 +50,9 @@ class ModelServers::Server {
       : plan(std::move(wanted)), life(parent.child()), idleTime_(idle) {}
 
   const ServerPlan plan;
-  const Context life;     // its end stops the process
-  const Context started;  // ends when the server is ready or has failed
-  const Context gone;     // ends after the process
+  const Context life;   // its end stops the process
+  const Event started;  // it is ready, or has failed
+  const Event gone;
 
   // Null when the server is about to end, or has other options than `wanted`: that one only stays for its present
   // users, and for those who come while there are any.
@@ -120,7 +120,7 @@ void ModelServers::Server::setReady(std::string baseURL, std::string key) {
     key_ = std::move(key);
   }
   keepFor(idleTime_);
-  started.cancel();
+  started.set();
 }
 
 void ModelServers::Server::setFailure(Error error) {
@@ -129,7 +129,7 @@ void ModelServers::Server::setFailure(Error error) {
     closed_ = true;
     failure_ = std::move(error);
   }
-  started.cancel();
+  started.set();
 }
 
 Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use) {
@@ -163,11 +163,11 @@ Result<Endpoint> ModelServers::ensureRunning(const Context& context, ServerPlan 
   while (true) {
     auto [server, use] = TRY(join(plan));
     if (use) {
-      if (!server->started.awaitEnd(context)) return fail(context.cause());
+      if (!server->started.await(context)) return fail(context.cause());
       return server->endpoint(std::move(use));
     }
     server->life.cancel();
-    if (!server->gone.awaitEnd(context)) return fail(context.cause());
+    if (!server->gone.await(context)) return fail(context.cause());
   }
 }
 
@@ -238,7 +238,7 @@ void ModelServers::remove(Server& server) {
     std::lock_guard lock(mutex_);
     servers_.erase(server.plan.modelID);
   }
-  server.gone.cancel();
+  server.gone.set();
 }
 
 Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
@@ -263,7 +263,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
 
   auto tail = std::make_shared<OutputTail>(8192);
   auto log = byLine([this, started = server.started](std::string_view line) {
-    bool mayTell = !started.ended() || (!kind_.plainLines.empty() && line.find(kind_.plainLines) != line.npos);
+    bool mayTell = !started.isSet() || (!kind_.plainLines.empty() && line.find(kind_.plainLines) != line.npos);
     if (mayTell && !text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
   });
   auto onOutput = [tail, log](const Context& context, std::string_view bytes) {

@@ -145,7 +145,7 @@ void Models::prewarm(Others others) {
   // Should it fail, the first chat loads the model.
   (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
     auto server = chatServer(context, *model);
-    if (server || bridge_.shutdownRequested().ended()) return;
+    if (server || bridge_.shutdownRequested().isSet()) return;
     bridge_.logf("[local-llm] pre-warm of {} failed: {}", model->id, server.error().text());
   });
 }

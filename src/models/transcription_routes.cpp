@@ -106,7 +106,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
   if (!model->isSpeech()) return Refusal{400, "model " + modelID + " is not a speech model"};
 
   auto server = models_.speechServer(context, *model);
-  if (bridge_.shutdownRequested().ended()) return Refusal{503, "the bridge is shutting down"};
+  if (bridge_.shutdownRequested().isSet()) return Refusal{503, "the bridge is shutting down"};
   if (!server) {
     const auto& error = server.error();
     bridge_.logf("[transcribe] whisper-server spawn failed for model {} on engine {}: {}", modelID, probedEngine,
@@ -121,7 +121,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
         server = TRY(models_.speechServer(context, model));
         auto text = transcribeWAV(context, server.baseURL, wav);
         if (again || text || !text.error().is(errors::closed)) return text;
-        (void)server.gone.awaitEnd(context.within(2s));  // the next one would be the same
+        (void)server.gone.await(context.within(2s));  // the next one would be the same
       }
     });
     release(session);
@@ -196,26 +196,20 @@ void Transcription::handleEvents(Request& request, ResponseWriter& reply) {
 }
 
 Room Transcription::room() {
-  using http::RefusalForm;
-  constexpr auto byHandler = http::OriginCheck::byHandler;
   Room room;
-  auto create = http::with(&Transcription::handleCreate, *this);
-  room.answer("/transcribe/session",
-              http::only("POST", http::from(http::permissionOriginAllowed, RefusalForm::json, create)), byHandler);
-
-  auto stop = http::only("POST", http::from(http::terminalOriginAllowed, RefusalForm::json,
-                                            http::with(&Transcription::handleStop, *this)));
+  room.answer("POST", "/transcribe/session", http::with(&Transcription::handleCreate, *this),
+              {http::permissionOriginAllowed, http::writeError});
   for (auto path : {"/transcribe/session/{id}/stop", "/transcribe/session/{id}/stop/"}) {
-    room.answer(path, stop, byHandler);
+    room.answer("POST", path, http::with(&Transcription::handleStop, *this),
+                {http::terminalOriginAllowed, http::writeError});
   }
-  room.answer("/transcribe/session/",
+  room.answer(http::anyMethod, "/transcribe/session/",
               [](Request&, ResponseWriter& reply) { http::writeError(reply, 404, "not found"); });
 
   auto ingest = http::until(bridge_.shutdownRequested(), http::with(&Transcription::handleIngest, *this));
-  room.answer("/transcribe/ingest", http::only("GET", ingest));
-  auto events = http::with(&Transcription::handleEvents, *this);
-  room.answer("/transcribe/events",
-              http::only("GET", http::from(http::permissionOriginAllowed, RefusalForm::text, events)));
+  room.answer("GET", "/transcribe/ingest", ingest);
+  room.answer("GET", "/transcribe/events", http::with(&Transcription::handleEvents, *this),
+              {http::permissionOriginAllowed});
   return room;
 }
 

@@ -183,7 +183,7 @@ std::optional<TranscribeEvent> TranscriptionSession::event(const Context& contex
   while (number >= events_.size() && !done_) {
     auto more = more_;
     lock.unlock();
-    if (!more.awaitEnd(context)) return {};
+    if (!more.await(context)) return {};
     lock.lock();
   }
   if (number >= events_.size()) return {};
@@ -192,7 +192,7 @@ std::optional<TranscribeEvent> TranscriptionSession::event(const Context& contex
 
 void TranscriptionSession::emit(const Lock&, TranscribeEvent event) {
   events_.push_back(std::move(event));
-  std::exchange(more_, Context()).cancel();
+  std::exchange(more_, Event()).set();
 }
 
 void TranscriptionSession::setState(const Lock& lock, std::string_view state) {

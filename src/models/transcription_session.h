@@ -105,7 +105,7 @@ class TranscriptionSession {
   std::deque<Said> pending_;  // of all channels, the oldest first
   std::size_t pendingSamples_ = 0;
   std::vector<TranscribeEvent> events_;
-  Context more_;  // ends with the next event
+  Event more_;  // there is another event
   std::string_view state_;
   bool attached_ = false, inputEnded_ = false, done_ = false;
 };

@@ -92,7 +92,7 @@ Room room(Bridge& bridge, RelayArtifact relay) {
     reply.start(204);
   };
   Room room;
-  room.answer("/internal/generated-artifact", fromOwnProcess(handleArtifact));
+  room.answer(http::anyMethod, "/internal/generated-artifact", fromOwnProcess(handleArtifact));
   return room;
 }
 

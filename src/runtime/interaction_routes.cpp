@@ -32,7 +32,7 @@ Result<LiveTurn> Turns::runningTurn(const Account& account, const http::Request&
   auto patience = request.context.within(timeToAnswer);
   for (auto& turn : runner_.live().of(account, session.id)) {
     bool isThere = turn.requestID == stored->requestID && turn.provider.adapter;
-    if (isThere && turn.begun.awaitEnd(patience) && turn.session->turn) return std::move(turn);
+    if (isThere && turn.begun.await(patience) && turn.session->turn) return std::move(turn);
   }
   return fail(conflict, "the AI turn goes on as soon as its provider is ready");
 }
@@ -119,7 +119,7 @@ Result<std::vector<LiveTurn>> Turns::turnsOf(const Context& context, const Accou
   auto turns = runner_.live().of(account, sessionID);
   if (!turns.empty()) return turns;
   auto stored = TRY(store_.lastTurn(context, account, sessionID));
-  if (stored && stored->running()) leftTurnsAreLive_.awaitEnd(context);
+  if (stored && stored->running()) leftTurnsAreLive_.await(context);
   return runner_.live().of(account, sessionID);
 }
 

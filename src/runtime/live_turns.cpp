@@ -13,8 +13,8 @@ LiveTurns::Registration::~Registration() {
     std::lock_guard lock(turns_.mutex_);
     left.splice(left.end(), turns_.turns_, place_);
   }
-  left.front().begun.cancel();
-  left.front().ended.cancel();
+  left.front().begun.set();
+  left.front().ended.set();
 }
 
 LiveTurn LiveTurns::Registration::turn() const {

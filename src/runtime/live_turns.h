@@ -19,16 +19,16 @@ inline constexpr ErrorKind stoppedByUser{"stopped by the user"};
 struct LiveTurn {
   Admission at;
   std::string requestID;
-  Context wanted;   // ends when the user stops the turn, when it has taken too long, and with the bridge
-  Context stopped;  // ends when its agent has obeyed a request to stop
-  Context ended;    // ends after the turn
-  // Of a turn that an earlier bridge has left: ends once it is certain that this one continues it.
-  std::optional<Context> continued;
+  Context wanted;  // ends when the user stops the turn, when it has taken too long, and with the bridge
+  Event stopped;   // its agent has obeyed a request to stop
+  Event ended;
+  // Of a turn that an earlier bridge has left: it is certain that this one continues it.
+  std::optional<Event> continued;
   Provider provider;  // none until it has been found
 
-  // What its adapter has begun, to be read once `begun` has ended. Empty when that came to nothing.
+  // What its adapter has begun, to be read once `begun` is set. Empty when that came to nothing.
   std::shared_ptr<SessionHandle> session = std::make_shared<SessionHandle>();
-  Context begun;
+  Event begun;
 };
 
 // The live turns of all sessions. Any thread may call.
@@ -36,7 +36,7 @@ class LiveTurns {
   using Place = std::list<LiveTurn>::iterator;
 
  public:
-  // Keeps a turn in the list as long as this lives; its end ends `begun` and `ended`.
+  // Keeps a turn in the list as long as this lives; its end sets `begun` and `ended`.
   class Registration {
    public:
     Registration(LiveTurns& turns, LiveTurn turn);

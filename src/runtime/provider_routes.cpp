@@ -140,16 +140,13 @@ void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapt
     http::writeJSON(reply, 200, json::object("instances", *instances));
   };
   auto answerDoctor = [&bridge, &store, &adapters, patience](Request& request, ResponseWriter& reply) {
-    if (request.method != "GET" && request.method != "POST") return http::writeError(reply, 405, "GET or POST only");
     auto about = readDiagnosisRequest(request);
     if (!about) return http::writeError(reply, 400, about.error().text());
     writeDiagnosis(reply, request.context.within(patience), bridge, store, adapters, about->provider);
   };
-  auto forPages = [](http::Handler handler) {
-    return http::from(http::permissionOriginAllowed, http::RefusalForm::text, std::move(handler));
-  };
-  room.answer("/ai-runtime/provider-instance", forPages(http::only("GET", listInstances)));
-  room.answer("/ai-runtime/doctor", forPages(answerDoctor));
+  const http::Askers pages{http::permissionOriginAllowed};
+  room.answer("GET", "/ai-runtime/provider-instance", listInstances, pages);
+  for (auto method : {"GET", "POST"}) room.answer(method, "/ai-runtime/doctor", answerDoctor, pages);
 }
 
 void addProviderHealth(Room& room, Adapters& adapters, Duration patience) {
@@ -160,7 +157,7 @@ void addProviderHealth(Room& room, Adapters& adapters, Duration patience) {
     for (const auto& instance : *instances) providers.push_back({instance});
     http::writeJSON(reply, 200, json::object("providers", providers));
   };
-  room.answer("/health/providers", http::only("GET", tellHealth));
+  room.answer("GET", "/health/providers", tellHealth);
 }
 
 }  // namespace pelora::runtime

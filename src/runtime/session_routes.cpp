@@ -103,7 +103,7 @@ Result<> Turns::checkFree(const Context& context, const Account& account, const 
     bool isStopping = turn.wanted.ended();  // the new one waits for its end
     if (turn.requestID != last->requestID || isStopping) continue;
     if (!turn.continued) return isStillWorking();
-    if (turn.ended.awaitEnd(context.endingWith(*turn.continued))) return {};
+    if (turn.ended.await(context.endingWith(*turn.continued))) return {};
     if (context.ended()) return fail(context.cause());
     return fail(stillWorking,
                 "Pelora was restarted and is answering the earlier message again. Send this one when that is done, or "

@@ -29,7 +29,7 @@ void Turns::recover(const Context& context) {
     auto announced = runner_.announce(turn.at, turn.turn.requestID, turn.turn.startedAt);
     turns.emplace_back(std::move(turn), std::move(announced));
   }
-  leftTurnsAreLive_.cancel();
+  leftTurnsAreLive_.set();
   Tasks tasks(context);
   for (auto& [turn, announced] : turns) {
     auto work = [this, &turn, &announced](const Context&) {
@@ -94,7 +94,7 @@ Result<ExecutionRequest> Turns::requestToContinue(const AbandonedTurn& abandoned
   auto goingOn = progressEvent("Pelora was restarted and is going on with this request.");
   auto takeOver = [&] { return store_.takeOverTurn(at, requestID, goingOn); };
   TRY(keepTrying(wanted, "take over an interrupted turn", takeOver));
-  registration.turn().continued->cancel();
+  registration.turn().continued->set();
   auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
   if (!provider.instance.ready()) return fail("its provider is not ready");
   TRY(authorizeExecution(wanted, bridge_, at.account, request.permissionPosture));

@@ -85,7 +85,7 @@ Result<> Run::work(OpenTurn& agent, ExecutionRequest request, Beginning beginnin
   TRY(validateRequest(request, turn_.provider.instance.capabilities));
   TRY(open(agent, std::move(request), beginning));
   session_ = agent.session();
-  turn_.begun.cancel();
+  turn_.begun.set();
   if (const auto& reference = agent.newSessionRef(); !reference.empty()) {
     auto store = [&] { return store_.setNativeSessionRef(turn_.at, reference); };
     TRY_IN("store the agent's session", keepTrying(turn_.wanted, "store an agent's session", store));
@@ -152,7 +152,7 @@ bool Run::takeBuilderEvents(std::string_view stage) {
 // Has the adapter end the turn, and stores its last events.
 Result<> Run::stop(OpenTurn& agent) {
   auto answered = [this](const Result<>& answer) {
-    if (answer) return turn_.stopped.cancel();
+    if (answer) return turn_.stopped.set();
     bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(answer.error().text()));
   };
   return agent.stop([this](const Context& context) { return follow(context); }, answered);
@@ -173,7 +173,7 @@ std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
 Result<> awaitStoppedTurns(const LiveTurns& live, Store& store, const LiveTurn& next) {
   for (const auto& other : live.of(next.at.account, next.at.sessionID)) {
     bool isStopping = other.requestID != next.requestID && other.wanted.ended();
-    if (!isStopping || !awaitStop(next.wanted, store, other) || other.ended.ended()) continue;
+    if (!isStopping || !awaitStop(next.wanted, store, other) || other.ended.isSet()) continue;
     return fail(stillWorking, "The earlier answer can't be stored on this computer: {}",
                 sanitizeManagedDiagnostic(store.trouble(next.at.sessionID)));
   }
@@ -186,11 +186,11 @@ Result<> awaitStoppedTurns(const LiveTurns& live, Store& store, const LiveTurn& 
 bool awaitStop(const Context& patience, Store& store, const LiveTurn& turn, bool isNoted) {
   Waiter waiter(patience.endingWith(turn.ended));
   auto watch = store.watch(turn.at.sessionID, waiter);
-  auto stopped = turn.stopped.onCancel([&] { waiter.wake(); });
-  while (!turn.ended.ended()) {
+  auto stopped = Context(turn.stopped).onCancel([&] { waiter.wake(); });
+  while (!turn.ended.isSet()) {
     bool isStoring = isNoted && store.trouble(turn.at.sessionID).empty();
-    if (turn.stopped.ended() && !isStoring) return true;
-    if (!waiter.wait()) return turn.ended.ended();
+    if (turn.stopped.isSet() && !isStoring) return true;
+    if (!waiter.wait()) return turn.ended.isSet();
   }
   return true;
 }

@@ -54,7 +54,7 @@ class TurnRunner {
 
 // Whether the bridge is about to end. Adapters may notice that first, and what they say then is not how a turn has
 // ended.
-inline bool isEnding(const Bridge& bridge) { return bridge.context().ended() || bridge.shutdownRequested().ended(); }
+inline bool isEnding(const Bridge& bridge) { return bridge.context().ended() || bridge.shutdownRequested().isSet(); }
 
 // Waits until a turn that was told to stop has ended. While the disk is full its end can't be stored: then it is enough
 // that the agent has stopped. `isNoted`: the store has taken that the user stopped it.

@@ -40,14 +40,14 @@ Room Turns::room() {
       {"/{id}/stop", "POST", &Turns::stop},
   };
   for (const auto& [path, method, handle] : routes) {
-    room.answer("/ai-runtime/session" + path, handler(method, handle));
+    room.answer(method, "/ai-runtime/session" + path, handler(handle), {http::permissionOriginAllowed});
   }
   addProviderRoutes(room, bridge_, store_, adapters_);
   room.run("AI turns", [this](const Context& context) { recover(context); });
   return room;
 }
 
-http::Handler Turns::handler(std::string_view method, Handler handle) {
+http::Handler Turns::handler(Handler handle) {
   auto answer = [this, handle](http::Request& request, http::ResponseWriter& reply) {
     auto account = accountOf(*bridge_.config());
     bool known = account.tenantID != 0 && account.userID != 0;
@@ -55,8 +55,7 @@ http::Handler Turns::handler(std::string_view method, Handler handle) {
     if (answered) return;
     http::writeError(reply, statusOf(answered.error()), sanitizeManagedDiagnostic(answered.error().text()));
   };
-  auto any = http::only(method, http::until(bridge_.shutdownRequested(), answer));
-  return http::from(http::permissionOriginAllowed, http::RefusalForm::text, any);
+  return http::until(bridge_.shutdownRequested(), answer);
 }
 
 }  // namespace pelora::runtime

@@ -26,7 +26,7 @@ class Turns {
  private:
   // A handler either answers or fails; the kind of its error gives the status.
   using Handler = Result<> (Turns::*)(const Account&, http::Request&, http::ResponseWriter&);
-  http::Handler handler(std::string_view method, Handler handle);
+  http::Handler handler(Handler handle);
 
   Result<> admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> showSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
@@ -59,7 +59,7 @@ class Turns {
   wiki::Wiki& wiki_;
   SessionSync synchronisation_;
   TurnRunner runner_;
-  const Context leftTurnsAreLive_;  // ends once the turns that an earlier bridge has left are in the list of live ones
+  const Event leftTurnsAreLive_;  // the turns that an earlier bridge has left are in the list of live ones
 };
 
 // Why requests fail, beside the reasons of the store and the authorization.

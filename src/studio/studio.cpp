@@ -50,24 +50,20 @@ Result<> check(const VideoStudioChatRequest& request) {
 
 Room Studio::room(const std::function<void(const Context& context)>& awaitSearchPath) {
   Room room;
-  auto answer = [&](std::string path, http::Handler handler) {
-    room.answer(std::move(path),
-                http::from(http::desktopSetupOriginAllowed, http::RefusalForm::text, std::move(handler)));
-  };
+  const http::Askers pages{http::desktopSetupOriginAllowed};
   auto& bridge = ground_.bridge;
   auto whileItRuns = [&](auto handle) { return http::until(bridge.shutdownRequested(), http::with(handle, *this)); };
-  answer("/video-studio/workspace", http::with(&Studio::handleVideoStudioWorkspace, *this));
-  answer("/video-studio/chat", http::only("POST", whileItRuns(&Studio::handleVideoStudioChat)));
-  answer("/video-studio/attach", http::only("GET", whileItRuns(&Studio::handleVideoStudioAttach)));
-  answer("/video-studio/stop", http::only("POST", http::with(chat::handleChatStop, bridge)));
+  room.answer("GET", "/video-studio/workspace", http::with(&Studio::handleVideoStudioWorkspace, *this), pages);
+  room.answer("POST", "/video-studio/workspace", http::with(&Studio::createWorkspace, *this), pages);
+  room.answer("POST", "/video-studio/chat", whileItRuns(&Studio::handleVideoStudioChat), pages);
+  room.answer("GET", "/video-studio/attach", whileItRuns(&Studio::handleVideoStudioAttach), pages);
+  room.answer("POST", "/video-studio/stop", http::with(chat::handleChatStop, bridge), pages);
   addMediaRoutes(room, workspaces_);
   addToolchainRoutes(room, bridge, awaitSearchPath);
   return room;
 }
 
 void Studio::handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply) {
-  if (request.method == "POST") return createWorkspace(request, reply);
-  if (request.method != "GET") return http::writeError(reply, 405, "GET or POST only");
   auto project = videoProjectOf(request, reply);
   if (project == 0) return;
   auto found = workspaces_.findVideoWorkspace(project);
@@ -82,7 +78,7 @@ void Studio::handleVideoStudioWorkspace(http::Request& request, http::ResponseWr
                                manifest.subdirs, "freeBytes", files::freeDiskBytesAt(folder)));
 }
 
-void Studio::createWorkspace(const http::Request& request, http::ResponseWriter& reply) {
+void Studio::createWorkspace(http::Request& request, http::ResponseWriter& reply) {
   auto wanted = http::readJSON<WorkspaceRequest>(request, 16 << 10);
   if (!wanted) return http::writeError(reply, 400, "bad JSON");
   if (wanted->projectID == 0) return http::writeError(reply, 400, "ProjectID is required");

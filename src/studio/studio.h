@@ -20,7 +20,7 @@ class Studio {
 
  private:
   void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply);
-  void createWorkspace(const http::Request& request, http::ResponseWriter& reply);
+  void createWorkspace(http::Request& request, http::ResponseWriter& reply);
   void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply);
   void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply);
 

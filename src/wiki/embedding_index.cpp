@@ -63,7 +63,7 @@ Rows EmbeddingIndex::similar(const Context& context, const Account& account, con
   auto limited = context.within(wanted.isAwaited ? longestLoading : longestSearch);
   if (!server_->isWarm(*model)) {
     auto loaded = warm_.renew();
-    if (!wanted.isAwaited || !loaded.awaitEnd(limited) || !server_->isWarm(*model)) return {};
+    if (!wanted.isAwaited || !loaded.await(limited) || !server_->isWarm(*model)) return {};
   }
   if (isEmbedding_ && !wanted.isAwaited) return {};  // the server is busy, with one text after the other
   auto vector = vectorOf(limited, *model, wanted.text);
@@ -80,9 +80,11 @@ void EmbeddingIndex::handleSimilar(http::Request& request, http::ResponseWriter&
   http::writeJSON(reply, 200, server_ ? similar(request.context, account, *wanted) : Rows());
 }
 
-void EmbeddingIndex::handleModel(http::Request& request, http::ResponseWriter& reply) {
-  if (request.method == "GET") return http::writeJSON(reply, 200, ModelChoice{bridge_.config()->embeddingModel});
-  if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
+void EmbeddingIndex::tellModel(http::Request&, http::ResponseWriter& reply) {
+  http::writeJSON(reply, 200, ModelChoice{bridge_.config()->embeddingModel});
+}
+
+void EmbeddingIndex::chooseModel(http::Request& request, http::ResponseWriter& reply) {
   auto choice = http::readJSON<ModelChoice>(request);
   if (!choice) return http::writeError(reply, 400, "invalid JSON: " + choice.error().text());
   choice->model = text::trim(choice->model);

@@ -51,7 +51,8 @@ class EmbeddingIndex {
   void handleSimilar(http::Request& request, http::ResponseWriter& reply);
 
   // Answers /local-models/embedding: which model it is.
-  void handleModel(http::Request& request, http::ResponseWriter& reply);
+  void tellModel(http::Request& request, http::ResponseWriter& reply);
+  void chooseModel(http::Request& request, http::ResponseWriter& reply);
 
  private:
   Result<std::string> modelInUse();

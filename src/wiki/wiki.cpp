@@ -115,11 +115,12 @@ Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embedding
 
 Room Wiki::room() {
   Room room;
-  room.answer("/sync", http::with(handleSync, *this));
-  room.answer("/wiki/state", http::only("GET", http::with(handleState, *this)));
-  room.answer("/wiki/made", http::only("POST", http::with(handleMade, *this)));
-  room.answer("/wiki/similar", http::only("POST", http::with(&EmbeddingIndex::handleSimilar, embeddings_)));
-  room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
+  room.answer(http::anyMethod, "/sync", http::with(handleSync, *this));
+  room.answer("GET", "/wiki/state", http::with(handleState, *this));
+  room.answer("POST", "/wiki/made", http::with(handleMade, *this));
+  room.answer("POST", "/wiki/similar", http::with(&EmbeddingIndex::handleSimilar, embeddings_));
+  room.answer("GET", "/local-models/embedding", http::with(&EmbeddingIndex::tellModel, embeddings_));
+  room.answer("PUT", "/local-models/embedding", http::with(&EmbeddingIndex::chooseModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already
     while (context.sleep(isUpToDate() ? 300s : 60s)) sync(context);

@@ -42,11 +42,11 @@ TEST_F(Asked, OnceForAllWhoWantToKnow) {
   EXPECT_EQ(questions, 1);
 
   auto second = kept.renew();
-  EXPECT_FALSE(second.ended());
+  EXPECT_FALSE(second.isSet());
   EXPECT_EQ(kept.last(), "one");
   EXPECT_EQ(kept.last(0s), std::nullopt);
   answers.offer(says("two"));
-  EXPECT_TRUE(second.awaitEnd(patience));
+  EXPECT_TRUE(second.await(patience));
   EXPECT_EQ(kept.last(), "two");
   EXPECT_EQ(questions, 2);
 }
@@ -60,7 +60,7 @@ TEST_F(Asked, InVainLeavesTheLastAnswer) {
   for (const auto& failure : failures) {
     answers.offer(failure);
     EXPECT_EQ(kept.get(patience, 0s), "one");
-    EXPECT_TRUE(kept.renew(1h).ended()) << "it was asked a moment ago";
+    EXPECT_TRUE(kept.renew(1h).isSet()) << "it was asked a moment ago";
   }
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "question failed: broken\n");
   answers.offer(says("two"));
@@ -73,12 +73,12 @@ TEST_F(Asked, AnewAfterTheAnswerWasForgotten) {
   ASSERT_TRUE(callers.start("caller", [&](const Context&) { EXPECT_EQ(kept.get(patience, 1h), "two"); }));
   while (questions == 0) ASSERT_TRUE(patience.sleep(1ms));
   kept.forget();
-  EXPECT_TRUE(first.ended());
+  EXPECT_TRUE(first.isSet());
   auto second = kept.renew(1h);
   while (questions == 1) ASSERT_TRUE(patience.sleep(1ms));
   EXPECT_EQ(kept.last(), std::nullopt);
   answers.offer(says("two"));
-  EXPECT_TRUE(second.awaitEnd(patience));
+  EXPECT_TRUE(second.await(patience));
   EXPECT_EQ(kept.last(), "two");
 }
 
@@ -97,7 +97,7 @@ TEST_F(Asked, TellsWhetherItIsWorthWaiting) {
   auto question = kept.renew();
   while (kept.takes() < 5ms) ASSERT_TRUE(patience.sleep(1ms));
   answers.offer(says("late"));
-  EXPECT_TRUE(question.awaitEnd(patience));
+  EXPECT_TRUE(question.await(patience));
   EXPECT_GE(kept.takes(), 5ms);
 }
 

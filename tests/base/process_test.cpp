@@ -80,14 +80,14 @@ TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
 
 TEST(Process, LetsItsHelpersTidyUpAtItsTimeLimit) {
   constexpr auto helper = "trap 'sleep 0.5; echo tidy; exit' TERM; echo begun; while kill -0 $PPID; do :; done";
-  Context begun;
+  Event begun;
   std::string output;
   auto hear = [&](const Context&, std::string_view bytes) {
     output += bytes;
-    begun.cancel();
+    begun.set();
   };
   auto child = Child::start(shell(fmt::format("({}) & exec sleep 1000", helper)), {.output = hear, .errorOutput = {}});
-  ASSERT_TRUE(child && begun.awaitEnd(patience()));
+  ASSERT_TRUE(child && begun.await(patience()));
   (*child)->end(30s);
   EXPECT_EQ(output, "begun\ntidy\n");
 }

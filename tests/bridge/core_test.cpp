@@ -161,9 +161,9 @@ TEST_F(CoreTest, OnlyTheShutdownTokenEndsTheBridge) {
        std::vector<std::string>{"", "Bearer ", "Bearer " + token + " ", "bearer " + token, token}) {
     EXPECT_EQ(call("POST", "/internal/shutdown", "{}", {{"Authorization", refused}}).status, 403);
   }
-  EXPECT_FALSE(bridge_->shutdownRequested().ended());
+  EXPECT_FALSE(bridge_->shutdownRequested().isSet());
   EXPECT_EQ(call("POST", "/internal/shutdown", "{}", {{"Authorization", "Bearer " + token}}).status, 202);
-  EXPECT_TRUE(bridge_->shutdownRequested().ended());
+  EXPECT_TRUE(bridge_->shutdownRequested().isSet());
   EXPECT_FALSE(bridge_->context().ended());
 }
 

@@ -20,7 +20,7 @@ TEST(DaemonCalls, ReachTheDaemonWhereItIsNow) {
   EXPECT_TRUE(call().error().is(noDaemon));
 
   http::RouteTable routes;
-  ASSERT_TRUE(routes.add({"/internal/ask", fromOwnProcess(echo)}));
+  ASSERT_TRUE(routes.add({"POST", "/internal/ask", fromOwnProcess(echo)}));
   auto daemon = Configuration::load(bridge->configuration().file()).value();
   for (int start = 0; start < 2; ++start) {
     http::Server server(http::guarded(routes));
@@ -45,7 +45,7 @@ TEST(DaemonCalls, TellNothingToAnotherUserWhoHasTakenThePort) {
 
 TEST(DaemonCalls, StrangersAreRefused) {
   Room room;
-  room.answer("/internal/ask", fromOwnProcess(echo));
+  room.answer(http::anyMethod, "/internal/ask", fromOwnProcess(echo));
   const std::tuple<const char*, http::Headers, int, const char*> cases[] = {
       {"POST", {}, 403, "forbidden\n"},
       {"POST", {{"X-Pelora-Internal-Secret", std::string(64, '0')}}, 403, "forbidden\n"},

@@ -272,23 +272,23 @@ TEST_F(ChatRoomTest, AModelThatCannotLoadEndsNoAnswer) {
 }
 
 TEST_F(ChatRoomTest, WithoutAConversationItEndsWithItsClient) {
-  Context left;
+  Event left;
   model.then([&](http::Request& request, http::ResponseWriter& reply) {
     (void)fakes::sayText(reply, "One");
     EXPECT_TRUE(request.context.awaitEnd(fakes::patience()));
-    left.cancel();
+    left.set();
   });
   Reader reader(question(""));
   EXPECT_EQ(reader.next(), "One");
   reader.hangUp();
-  EXPECT_TRUE(left.awaitEnd(fakes::patience()));
+  EXPECT_TRUE(left.await(fakes::patience()));
   EXPECT_TRUE(cloud.calls().empty());
 }
 
 TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
-  Context storing;
+  Event storing;
   cloud.replace("/chat/", [&](http::Request& request, http::ResponseWriter&) {
-    storing.cancel();
+    storing.set();
     (void)mayStore.pop(request.context);
   });
   model.then(saysOneThenTwo());
@@ -298,7 +298,7 @@ TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
   EXPECT_EQ(reader.next(), "[DONE]");
 
   // Nobody waits for the service to store it.
-  ASSERT_TRUE(storing.awaitEnd(fakes::patience()));
+  ASSERT_TRUE(storing.await(fakes::patience()));
   EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("One", "[DONE]"));
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
   mayStore.offer({});

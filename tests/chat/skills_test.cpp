@@ -236,9 +236,9 @@ TEST_F(SkillsTest, BelongToTheirAccount) {
   cloud.signIn("other-token", 8);
   service.set({{1, "mine", "", "", "Secret.", "always_on"}, {3, "mine, too", "", "", "Also.", "always_on"}});
   service.set({{2, "yours", "", "", "Other.", "always_on"}}, "other-token");
-  Context hasSignedIn;
+  Event hasSignedIn;
   cloud.replace(std::string(product::cloud::skillDeliveries), [=](http::Request& request, http::ResponseWriter& reply) {
-    (void)hasSignedIn.awaitEnd(request.context);
+    (void)hasSignedIn.await(request.context);
     http::writeJSONText(reply, 200, "{}");
   });
   start();
@@ -248,7 +248,7 @@ TEST_F(SkillsTest, BelongToTheirAccount) {
     config.accessToken = "other-token";
     config.userID = 8;
   }));
-  hasSignedIn.cancel();
+  hasSignedIn.set();
   for (const auto& report : cloud.calls(product::cloud::skillDeliveries, 2)) {
     EXPECT_EQ(report.headers.get("Authorization"), "Bearer access-token");
   }

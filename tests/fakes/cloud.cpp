@@ -63,7 +63,7 @@ Cloud::Cloud() : server_([this](auto& request, auto& reply) { answer(request, re
       {product::cloud::deviceKey, answers(200, "{}")},
       {"/chat/{conversation}/append", answers(200, "{}")},
   };
-  for (const auto& [path, handler] : all) (void)own_.add({std::string(path), handler});
+  for (const auto& [path, handler] : all) (void)own_.add({"", std::string(path), handler});
   if (auto listening = server_.listen(); !listening) throw std::runtime_error(listening.error().text());
 }
 
@@ -110,7 +110,7 @@ void Cloud::replace(const std::string& path, http::Handler handler) {
   replacements_[path] = std::move(handler);
   replaced_ = {};
   for (const auto& [each, replacement] : replacements_) {
-    if (replacement) (void)replaced_.add({each, replacement});
+    if (replacement) (void)replaced_.add({"", each, replacement});
   }
 }
 
@@ -142,9 +142,9 @@ void Cloud::answer(http::Request& request, http::ResponseWriter& reply) {
     called_.notify_all();
     if (!accounts_.contains(tokenOf(request))) {
       handler = answers(401, R"({"error":"the access token is not valid"})");
-    } else if (auto replaced = replaced_.find(request.path).route) {
+    } else if (auto replaced = replaced_.find(request.method, request.path).route) {
       handler = replaced->handler;
-    } else if (auto own = own_.find(request.path).route) {
+    } else if (auto own = own_.find(request.method, request.path).route) {
       handler = own->handler;
     } else {
       handler = answers(404, R"({"error":"there is nothing here"})");

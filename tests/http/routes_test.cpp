@@ -22,7 +22,7 @@ Handler named(std::string name) {
 TEST(RouteTable, TheLongestMatchWins) {
   RouteTable routes;
   for (std::string path : {"/models/", "/models/embedding", "/models/install/", "/info", "/models/{id}/log"}) {
-    ASSERT_TRUE(routes.add({path, named(path)}));
+    ASSERT_TRUE(routes.add({"GET", path, named(path)}));
   }
   const std::pair<const char*, const char*> cases[] = {
       {"/models/7/log", "/models/{id}/log\n"},
@@ -37,7 +37,7 @@ TEST(RouteTable, TheLongestMatchWins) {
       {"", nullptr},
   };
   for (const auto& [path, expected] : cases) {
-    const auto* route = routes.find(path).route;
+    const auto* route = routes.find("GET", path).route;
     ASSERT_EQ(route != nullptr, expected != nullptr) << path;
     if (!route) continue;
     Request request;
@@ -50,13 +50,15 @@ TEST(RouteTable, TheLongestMatchWins) {
 TEST(RouteTable, TwoRoutesForOnePathAreAnError) {
   RouteTable routes;
   for (std::string path : {"/run/", "/run/list", "/run/{id}/log", "/run/{id}"}) {
-    ASSERT_TRUE(routes.add({path, named(path)}));
+    ASSERT_TRUE(routes.add({"GET", path, named(path)}));
   }
   for (std::string path : {"/run/list", "/run/{run}/log", "/run/{id}/{what}", "/run/{name}"}) {
-    auto added = routes.add({path, named(path)});
+    auto added = routes.add({"GET", path, named(path)});
     ASSERT_FALSE(added) << path;
     EXPECT_TRUE(added.error().text().starts_with("two routes for " + path)) << added.error().text();
   }
+  EXPECT_TRUE(routes.add({"POST", "/run/{id}", named("start")}));
+  EXPECT_FALSE(routes.add({"", "/run/{id}", named("any")}));
 }
 
 TEST(Handlers, MayEndWithSomethingElseThanTheirClient) {
@@ -73,7 +75,7 @@ TEST(Handlers, MayEndWithSomethingElseThanTheirClient) {
 
 TEST(Guard, HandsOutWhatStandsInThePlacesOfAPath) {
   RouteTable routes;
-  ASSERT_TRUE(routes.add({"/run/{id}/log", [](Request& request, ResponseWriter& reply) {
+  ASSERT_TRUE(routes.add({"GET", "/run/{id}/log", [](Request& request, ResponseWriter& reply) {
                             writeText(reply, 200, request.parameter("id") + " " + request.parameter("from"));
                           }}));
   Request request{.method = "GET", .path = "/run/a b/log", .query = "from=3&id=x", .headers = {{"Host", "localhost"}}};
@@ -85,13 +87,12 @@ TEST(Guard, HandsOutWhatStandsInThePlacesOfAPath) {
 TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
   RouteTable routes;
   const Route all[] = {
-      {"/info", named("info")},
-      {"/own", named("own"), OriginCheck::byHandler},
-      {"/setup", from(desktopSetupOriginAllowed, RefusalForm::json, only("GET", named("setup"))),
-       OriginCheck::byHandler},
-      {"/studio", from(desktopSetupOriginAllowed, RefusalForm::text, only("GET", named("studio")))},
-      {"/internal/event", named("event")},
-      {"/internal/model-gateway/", named("gateway")},
+      {"GET", "/info", named("info")},
+      {"PUT", "/info", named("changed")},
+      {"GET", "/setup", named("setup"), {desktopSetupOriginAllowed, writeError}},
+      {"GET", "/studio", named("studio"), {desktopSetupOriginAllowed}},
+      {"POST", "/internal/event", named("event")},
+      {"", "/internal/model-gateway/", named("gateway")},
   };
   for (const auto& route : all) ASSERT_TRUE(routes.add(route));
   auto guard = guarded(routes);
@@ -109,13 +110,14 @@ TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
       {"GET", "/info", "localhost", "null", 403, "origin not allowed\n", ""},
       {"GET", "/none", "localhost", "", 404, "404 page not found\n", "*"},
       {"GET", "/none", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
-      {"GET", "/own", "localhost", "https://evil.example", 200, "own\n", ""},
+      {"POST", "/info", "localhost", "", 200, "changed\n", "*"},
+      {"DELETE", "/info", "localhost", "", 405, "{\"error\":\"GET or PUT only\"}\n", "*"},
       {"POST", "/setup", "localhost", "https://evil.example", 403, "{\"error\":\"origin not allowed\"}\n", ""},
       {"POST", "/setup", "localhost", "pelora-app://localhost", 405, "{\"error\":\"GET only\"}\n",
        "pelora-app://localhost"},
       {"POST", "/studio", "localhost", std::string(service), 403, "origin not allowed\n", std::string(service)},
       {"OPTIONS", "/info", "localhost", std::string(service), 204, "", std::string(service)},
-      {"OPTIONS", "/own", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
+      {"OPTIONS", "/setup", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
       {"POST", "/internal/event", "localhost", "", 200, "event\n", "*"},
       {"POST", "/internal/event", "localhost", std::string(service), 403, "forbidden\n", ""},
       {"OPTIONS", "/internal/event", "localhost", std::string(service), 403, "forbidden\n", ""},

@@ -76,7 +76,7 @@ TEST_F(ModelsTest, SettingsAnswer) {
       {"PUT", "preferred", "{}", 200, R"({"model":""})"},
       {"GET", "warm", "", 200, R"({"model":"chat","warm":false})"},
 
-      {"GET", "", "", 400, R"({"error":"model id required"})"},
+      {"DELETE", "", "", 400, R"({"error":"model id required"})"},
       {"DELETE", "a/b", "", 400, R"({"error":"model id required"})"},
       {"GET", "chat", "", 405, R"({"error":"DELETE only"})"},
       {"DELETE", "gone", "", 200, R"({"ok":true})"},

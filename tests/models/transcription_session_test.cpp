@@ -39,9 +39,9 @@ class Running {
 };
 
 TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
-  Context allThere;
+  Event allThere;
   Running running([&, replies = std::vector<std::string>{"", "", " Hello. "}](auto& context, auto wav) mutable {
-    (void)allThere.awaitEnd(context);
+    (void)allThere.await(context);
     EXPECT_GE(wav.size(), 44u);
     auto reply = replies.back();
     replies.pop_back();
@@ -57,7 +57,7 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
   session.endIngest();
   EXPECT_EQ(session.ingest(0, speech).error().text(), "session finished");
   EXPECT_FALSE(session.isDone());
-  allThere.cancel();
+  allThere.set();
   EXPECT_THAT(
       running.events(),
       ElementsAre("{Type:status,StartMs:0,EndMs:0,State:ready}", "{Type:status,StartMs:0,EndMs:0,State:transcribing}",
@@ -71,17 +71,17 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
 }
 
 TEST(TranscriptionSession, DropsPausesAndThenTheOldestSoundWhenItFallsBehind) {
-  Context begun;
+  Event begun;
   Running running(
       [&](auto& context, auto) -> Result<std::string> {
-        begun.cancel();
+        begun.set();
         (void)Context().awaitEnd(context);
         return fail(context.cause());
       },
       {.backlog = 3 * speech.size() / 2});
   auto& session = running.session;
   EXPECT_TRUE(session.ingest(0, speech));
-  EXPECT_TRUE(begun.awaitEnd(running.context));
+  EXPECT_TRUE(begun.await(running.context));
   Samples pause(2 * 16'000, 100);
   for (std::size_t i = 0; i < pause.size(); i += 160) pause[i] = -3000;  // it crackles
   EXPECT_TRUE(session.ingest(1, speech));
@@ -97,25 +97,25 @@ TEST(TranscriptionSession, DropsPausesAndThenTheOldestSoundWhenItFallsBehind) {
 }
 
 TEST(TranscriptionSession, NeedNotFinishWhenItsPageHasLeft) {
-  Context begun, goOn;
+  Event begun, goOn;
   std::atomic<int> heard = 0;
   Running running([&](auto& context, auto) {
     ++heard;
-    begun.cancel();
-    (void)goOn.awaitEnd(context);
+    begun.set();
+    (void)goOn.await(context);
     return std::string();
   });
   auto& session = running.session;
   auto page = session.follow();
   session.markIngestAttached();
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(0, speech));
-  EXPECT_TRUE(begun.awaitEnd(running.context));
+  EXPECT_TRUE(begun.await(running.context));
   session.endIngest();
   EXPECT_FALSE(session.isAbandoned(0s)) << "somebody reads";
   page.reset();
   EXPECT_TRUE(session.isAbandoned(0s));
   session.giveUp();
-  goOn.cancel();
+  goOn.set();
   running.events();
   EXPECT_EQ(heard, 1);
 }

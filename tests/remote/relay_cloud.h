@@ -19,13 +19,13 @@ class RelayCloud {
   RelayCloud(fakes::Cloud& cloud, std::string installID, std::string hostKey)
       : cloud_(cloud), installID_(std::move(installID)), hostKey_(std::move(hostKey)) {
     // Goes with the last request that is being answered.
-    std::shared_ptr<void> used(nullptr, [over = over_](void*) { over.cancel(); });
+    std::shared_ptr<void> used(nullptr, [over = over_](void*) { over.set(); });
     cloud_.replace("/remote-desktop-host/",
                    [this, used = std::move(used)](auto& request, auto& reply) { answer(request, reply); });
   }
   ~RelayCloud() {
     cloud_.replace("/remote-desktop-host/");
-    (void)over_.awaitEnd(fakes::patience());
+    (void)over_.await(fakes::patience());
   }
 
   void setState(const std::string& state) {  // of the pairing: "pending" or "paired"
@@ -211,7 +211,7 @@ class RelayCloud {
   }
 
   fakes::Cloud& cloud_;
-  const Context over_;
+  const Event over_;
   const std::string installID_, hostKey_, key_ = newSigningKey();
   const Time confirmedAt_ = Time::now();
 

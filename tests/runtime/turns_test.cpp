@@ -400,14 +400,14 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   EXPECT_THAT(lines, testing::Contains(notice).Times(1));
   EXPECT_EQ(lines.back(), "done completed");
 
-  Context full;
+  Event full;
   agent->then([&](Stage& stage) {
     limitTo(1);
     talk(stage);
-    full.cancel();
+    full.set();
   });
   std::jthread turn([&] { lines = take(session, "r2"); });
-  full.awaitEnd(Context().within(10s));
+  full.await(Context().within(10s));
   EXPECT_EQ(daemon.ask("POST", session + "/stop").body, "{\"stopped\":true}\n") << "the agent has, whatever is stored";
   limitTo(before.rlim_cur);
   turn.join();

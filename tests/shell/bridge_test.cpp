@@ -154,9 +154,9 @@ TEST_F(Supervised, LetsABridgeThatHasOutlivedItsProgramFinishItsWork) {
                   .arguments = {"-c", "trap 'sleep 1.3; exit 7' TERM; echo ready; while :; do sleep 0.1; done"},
                   .environment = Environment::ofThisProcess()};
   command.environment->set("PELORA_BRIDGE_ENDS_WITH_INPUT", "of " + home.path().string());
-  const Context ready;
-  auto left = Child::start(command, {.output = [&](auto&, auto) { ready.cancel(); }});
-  ASSERT_TRUE(left && ready.awaitEnd(fakes::patience()));
+  const Event ready;
+  auto left = Child::start(command, {.output = [&](auto&, auto) { ready.set(); }});
+  ASSERT_TRUE(left && ready.await(fakes::patience()));
   begin("echo $$; exec sleep 1000\n");
   EXPECT_EQ((*left)->wait(fakes::patience())->code, 7);
 }

@@ -25,12 +25,12 @@ class MusicTest : public VideoToolsTest {
       reply.headers().set("Location", left == 0 ? "/a.OGG" : fmt::format("/hops/{}", left - 1));
       reply.start(302);
     };
-    need(library.add({"/a.OGG", play("audio/mpeg", "one")}));
-    need(library.add({"/b", play("audio/x-wav", "two")}));
-    need(library.add({"/page", play("text/html; charset=utf-8", "<html>gone</html>")}));
-    need(library.add({"/full", hum(24 << 20)}));
-    need(library.add({"/longer", hum((24 << 20) + 1)}));
-    need(library.add({"/hops/", lead}));
+    need(library.add({"GET", "/a.OGG", play("audio/mpeg", "one")}));
+    need(library.add({"GET", "/b", play("audio/x-wav", "two")}));
+    need(library.add({"GET", "/page", play("text/html; charset=utf-8", "<html>gone</html>")}));
+    need(library.add({"GET", "/full", hum(24 << 20)}));
+    need(library.add({"GET", "/longer", hum((24 << 20) + 1)}));
+    need(library.add({"GET", "/hops/", lead}));
     need(server.listen());
   }
 
@@ -50,7 +50,7 @@ class MusicTest : public VideoToolsTest {
 
   http::RouteTable library;
   http::Server server{[this](auto& request, auto& reply) {
-    if (auto found = library.find(request.path).route) return found->handler(request, reply);
+    if (auto found = library.find(request.method, request.path).route) return found->handler(request, reply);
     reply.start(404);
   }};
 };

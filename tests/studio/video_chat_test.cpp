@@ -130,14 +130,13 @@ TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
 }
 
 TEST_F(VideoChatTest, RenewsWhatItsAgentReadsSideBySide) {
-  Context hasAskedForTheLast;
+  Event hasAskedForTheLast;
   cloud.replace("/video-project/42", [&](http::Request& request, http::ResponseWriter&) {
-    EXPECT_TRUE(hasAskedForTheLast.awaitEnd(request.context));
+    EXPECT_TRUE(hasAskedForTheLast.await(request.context));
   });
-  cloud.replace("/user-memory/video-block",
-                [&](http::Request&, http::ResponseWriter&) { hasAskedForTheLast.cancel(); });
+  cloud.replace("/user-memory/video-block", [&](http::Request&, http::ResponseWriter&) { hasAskedForTheLast.set(); });
   say("Cut");
-  EXPECT_TRUE(hasAskedForTheLast.ended());
+  EXPECT_TRUE(hasAskedForTheLast.isSet());
 }
 
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {

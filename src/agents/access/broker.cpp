@@ -127,10 +127,10 @@ Room Broker::room(WhoAsks whoAsks) {
   auto ask = [this, whoAsks = std::move(whoAsks)](http::Request& request, http::ResponseWriter& reply) {
     handlePermissionRequest(request, reply, bridge_, *this, whoAsks);
   };
-  room.answer("/internal/permission-request", http::until(bridge_.shutdownRequested(), fromOwnProcess(ask)));
-  auto decide = http::only("POST", http::with(handleDecision, *this));
-  room.answer("/code-agent/permission-decision",
-              http::from(http::permissionOriginAllowed, http::RefusalForm::text, decide));
+  room.answer(http::anyMethod, "/internal/permission-request",
+              http::until(bridge_.shutdownRequested(), fromOwnProcess(ask)));
+  room.answer("POST", "/code-agent/permission-decision", http::with(handleDecision, *this),
+              {http::permissionOriginAllowed});
   return room;
 }
 
@@ -218,14 +218,14 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
     pending_.push_back(pending);
   }
   if (generation) generation->record(pending->frame);
-  auto answered = context.child();
+  auto answered = Event::atLatestWith(context);
   notifyService(answered, asker, question, isWatched);
 
   std::optional<PermissionDecision> decision;
   do {  // a page that is reloaded watches again before the next round
     decision = pending->decision.pop(asker.unattended ? context.within(waits_.first) : context);
   } while (!decision && !context.ended() && isWatched());
-  answered.cancel();
+  answered.set();
   if (!decision && !withdraw(pending)) {
     decision = pending->decision.poll();  // made in the last moment: the user has seen it accepted
   } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {

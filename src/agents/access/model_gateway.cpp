@@ -138,7 +138,7 @@ ModelGateway::Services ModelGateway::publicServices() {
 
 Room ModelGateway::room() {
   Room room;
-  room.answer(std::string(gatewayPath),
+  room.answer(http::anyMethod, std::string(gatewayPath),
               http::until(bridge_.shutdownRequested(), http::with(&ModelGateway::handle, *this)));
   return room;
 }

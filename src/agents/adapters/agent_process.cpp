@@ -20,7 +20,7 @@ AgentProcess::AgentProcess(std::string name)
 Result<std::unique_ptr<AgentProcess>> AgentProcess::start(Command command, std::string name, Log log) {
   std::unique_ptr<AgentProcess> process(new AgentProcess(std::move(name)));
   auto output = [self = process.get()](const Context& context, std::string_view bytes) {
-    if (!self->listening_.awaitEnd(context)) return;
+    if (!self->listening_.await(context)) return;
     try {
       self->read(bytes);
     } catch (...) {
@@ -37,7 +37,7 @@ AgentProcess::~AgentProcess() { close(); }
 
 void AgentProcess::listen(Listener listener) {
   listener_ = std::move(listener);
-  listening_.cancel();
+  listening_.set();
 }
 
 void AgentProcess::read(std::string_view bytes) {

@@ -66,7 +66,7 @@ class AgentProcess {
   const std::string name_;
   const ProcessMark mark_;
   Listener listener_;
-  const Context listening_;  // ends when there is a listener
+  const Event listening_;  // there is a listener
   json::Values values_;
   bool readAll_ = false;
 

@@ -107,18 +107,18 @@ class Greeting {
  public:
   void end(Result<> outcome) {
     outcome_ = std::move(outcome);
-    ended_.cancel();
+    ended_.set();
   }
 
   // Fails as the greeting did. An agent that has let the time pass since its start hangs.
   Result<> await(const Context& context, JSONRPCProcess& process) const {
-    if (ended_.awaitEnd(context.until(started_ + 30s))) return outcome_;
+    if (ended_.await(context.until(started_ + 30s))) return outcome_;
     return context.ended() ? fail(context.cause()) : process.endHanging();
   }
 
  private:
   const Clock::time_point started_ = Clock::now();
-  const Context ended_;
+  const Event ended_;
   Result<> outcome_;  // to be read after that
 };
 

@@ -19,16 +19,16 @@ class ProviderTurn : public runtime::RunningTurn {
   const runtime::ExecutionRequest request;
   std::string sessionID;  // the agent's own name for the conversation; set before the turn is attended to
   const Context life;     // ends with whoever started the turn, at any time, and when it shall stop
-  const Context over;     // ends when the agent has done with it
-  const Context closed;   // ends when nothing of it is left
+  const Event over;       // the agent has done with it
+  const Event closed;     // nothing of it is left
 
   AgentEventStream events;
 
   // The last step: the events end.
   void close() {
-    over.cancel();  // also where the agent has told no end
+    over.set();  // also where the agent has told no end
     events.close();
-    closed.cancel();
+    closed.set();
   }
 
  protected:

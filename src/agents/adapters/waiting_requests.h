@@ -21,7 +21,7 @@ template <class Request>
 class WaitingRequests {
  public:
   // Nothing waits any more when the turn is over. `notPending` tells whoever answers it all the same.
-  WaitingRequests(const Context& over, std::string notPending) : over_(over), notPending_(std::move(notPending)) {}
+  WaitingRequests(const Event& over, std::string notPending) : over_(over), notPending_(std::move(notPending)) {}
 
   // When one of that id waits already, it stays, and its kind is returned.
   std::optional<Interaction> add(const std::string& id, Interaction kind, Request request) {
@@ -41,7 +41,7 @@ class WaitingRequests {
   Result<Request> take(const std::string& id, Interaction kind) {
     std::lock_guard lock(mutex_);
     auto found = requests_.find(id);
-    if (over_.ended() || found == requests_.end() || found->second.first != kind) return fail("{}", notPending_);
+    if (over_.isSet() || found == requests_.end() || found->second.first != kind) return fail("{}", notPending_);
     return std::move(requests_.extract(found).mapped().second);
   }
 
@@ -69,7 +69,7 @@ class WaitingRequests {
   }
 
  private:
-  const Context over_;
+  const Event over_;
   const std::string notPending_;
   mutable std::mutex mutex_;
   std::map<std::string, std::pair<Interaction, Request>> requests_;

@@ -120,10 +120,10 @@ BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runti
 
 Room Builds::room() {
   Room room;
-  room.answer("/code-agent/build", http::only("POST", http::with(&Builds::handleBuild, *this)));
-  room.answer("/code-agent/resume", http::only("POST", http::with(&Builds::handleResume, *this)));
-  auto interview = http::only("POST", http::with(&Builds::handleInterview, *this));
-  room.answer("/code-agent/interview", http::until(bridge_.shutdownRequested(), interview));
+  room.answer("POST", "/code-agent/build", http::with(&Builds::handleBuild, *this));
+  room.answer("POST", "/code-agent/resume", http::with(&Builds::handleResume, *this));
+  auto interview = http::with(&Builds::handleInterview, *this);
+  room.answer("POST", "/code-agent/interview", http::until(bridge_.shutdownRequested(), interview));
   return room;
 }
 

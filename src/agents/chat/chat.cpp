@@ -35,9 +35,10 @@ std::string forHeader(std::string id) {
 
 Room Chat::room() {
   Room room;
-  auto chat = http::only("POST", http::with(&Chat::handleCodeAgentChat, *this));
-  room.answer("/code-agent/chat", http::until(ground_.bridge.shutdownRequested(), chat));
-  room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, ground_.bridge)));
+  auto chat = http::with(&Chat::handleCodeAgentChat, *this);
+  room.answer("POST", "/code-agent/chat", http::until(ground_.bridge.shutdownRequested(), chat));
+  room.answer(http::anyMethod, "/internal/edit-proposal",
+              fromOwnProcess(http::with(handleInternalEditProposal, ground_.bridge)));
   return room;
 }
 

@@ -30,7 +30,7 @@ LoginShell::LoginShell(const Context& life, Times times)
 
 void LoginShell::ask(const Context& context) {
   auto answer = searchPath_.renew(times_.holds);
-  if (searchPath_.takes() < times_.patience) (void)answer.awaitEnd(context.within(times_.patience));
+  if (searchPath_.takes() < times_.patience) (void)answer.await(context.within(times_.patience));
 }
 
 }  // namespace pelora::agents

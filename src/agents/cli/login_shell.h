@@ -21,7 +21,7 @@ class LoginShell {
   void ask(const Context& context);
 
   // Waits for the first answer, however slow the shell is. For work in the background that keeps what it finds.
-  void awaitFirst(const Context& context) { (void)searchPath_.renew(Duration::max()).awaitEnd(context); }
+  void awaitFirst(const Context& context) { (void)searchPath_.renew(Duration::max()).await(context); }
 
   // Has it asked in any case, for the next ask() to wait for.
   void renew() { searchPath_.renew(); }

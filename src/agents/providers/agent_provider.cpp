@@ -53,17 +53,17 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
   if (health.state != "ready" || catalogue.refreshing) return instance;
   if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(firstPatience));
   if (instance.ready()) {
-    catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).ended();
+    catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).isSet();
     return instance;
   }
-  auto refreshed = refreshed_.renew().awaitEnd(context.within(options_.patience));
+  auto refreshed = refreshed_.renew().await(context.within(options_.patience));
   return refreshed ? known(std::move(health)) : instance;
 }
 
 Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context& context) {
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
   auto health = managedHealth(options_.setup(context), options_.compatibility);
-  if (health.state == "ready" && !refreshed_.isAsked() && refreshed_.renew().awaitEnd(context)) {
+  if (health.state == "ready" && !refreshed_.isAsked() && refreshed_.renew().await(context)) {
     if (auto instance = refreshed_.last()) return *instance;
   }
   return known(std::move(health));

@@ -134,12 +134,11 @@ Result<std::string> readSubscriptionCredential(const Context& context, const CLI
 
 Room SetUp::room() {
   Room room;
-  room.answer("/code-agent/clis", http::only("GET", http::with(&SetUp::handleCodeAgentClis, *this)));
+  room.answer("GET", "/code-agent/clis", http::with(&SetUp::handleCodeAgentClis, *this));
   if (bridge_.profile() == RuntimeProfile::hosted) return room;
   auto answer = [&](const char* path, const char* method, auto handle) {
-    auto handler = http::until(bridge_.shutdownRequested(), http::only(method, http::with(handle, *this)));
-    room.answer(path, http::from(http::desktopSetupOriginAllowed, http::RefusalForm::json, std::move(handler)),
-                http::OriginCheck::byHandler);
+    room.answer(method, path, http::until(bridge_.shutdownRequested(), http::with(handle, *this)),
+                {http::desktopSetupOriginAllowed, http::writeError});
   };
   answer("/setup/adapters", "GET", &SetUp::handleSetupAdapters);
   answer("/setup/adapter-action", "POST", &SetUp::handleSetupAdapterAction);

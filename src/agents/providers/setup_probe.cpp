@@ -52,7 +52,7 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   auto renewal = status_.renew(known && known->authenticated ? times_.signedInHolds : times_.holds);
   auto last = status_.last(countsAtMost);
   if (last && (last->authenticated || status_.takes() >= times_.patience)) return *last;
-  (void)renewal.awaitEnd(last ? context.within(times_.patience) : context);
+  (void)renewal.await(last ? context.within(times_.patience) : context);
   return status_.last(countsAtMost).value_or(unanswered());
 }
 

@@ -67,9 +67,9 @@ int ptyExitCode(const Result<ExitStatus>& status) { return status && status->cod
 
 Room Terminals::room() {
   Room room;
-  auto terminal = http::only("GET", http::with(&Terminals::handleCodeAgentTerminal, *this));
-  room.answer("/code-agent/terminal", http::until(bridge_.shutdownRequested(), terminal));
-  room.answer("/code-agent/open-terminal", http::with(&Terminals::handleCodeAgentOpenTerminal, *this));
+  auto terminal = http::with(&Terminals::handleCodeAgentTerminal, *this);
+  room.answer("GET", "/code-agent/terminal", http::until(bridge_.shutdownRequested(), terminal));
+  room.answer(http::anyMethod, "/code-agent/open-terminal", http::with(&Terminals::handleCodeAgentOpenTerminal, *this));
   return room;
 }
 
@@ -99,9 +99,9 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
   if (!folder) return refuse("could not prepare workspace: " + folder.error().text(), 1011, "workspace");
 
   auto open = request.context.child();
-  Context silent;  // ends with the shell's output
+  Event silent;  // the shell's output has ended
   auto output = [&](const Context& context, std::string_view bytes) {
-    if (bytes.empty()) silent.cancel();
+    if (bytes.empty()) silent.set();
     if (bytes.empty() || !page.writeBinary(context, bytes)) open.cancel();
   };
   auto shell = startTerminalPTY(launcher_, mode, *folder, output);
@@ -109,7 +109,7 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
     return refuse(fmt::format("could not start a terminal for {}: {}", cli, shell.error().text()), 1011, "spawn");
   }
   pumpTerminal(open, page, **shell);
-  if (!silent.ended()) return;  // the page has left, or the bridge ends
+  if (!silent.isSet()) return;  // the page has left, or the bridge ends
   writeTerminalText(page, json::object("type", "exit", "code", ptyExitCode((*shell)->wait(Context().within(1s)))));
   page.close(1000, "exited");
 }

@@ -103,9 +103,9 @@ Result<WorkspaceReply> inspectCheckout(const Bridge& bridge, const Context& cont
 
 Room Repositories::room() {
   Room room;
-  room.answer("/code-agent/clone", http::only("POST", http::with(&Repositories::handleCodeAgentClone, *this)));
-  room.answer("/code-agent/branches", http::only("POST", http::with(&Repositories::handleCodeAgentBranches, *this)));
-  room.answer("/code-agent/workspace", http::only("POST", http::with(&Repositories::handleCodeAgentWorkspace, *this)));
+  room.answer("POST", "/code-agent/clone", http::with(&Repositories::handleCodeAgentClone, *this));
+  room.answer("POST", "/code-agent/branches", http::with(&Repositories::handleCodeAgentBranches, *this));
+  room.answer("POST", "/code-agent/workspace", http::with(&Repositories::handleCodeAgentWorkspace, *this));
   return room;
 }
 

@@ -24,7 +24,7 @@ void AgentRun::update(const std::function<void(RunRecord& record)>& change) {
   if (record_.running()) return;
   auto over = over_;
   lock.unlock();
-  over.cancel();
+  over.set();
 }
 
 std::shared_ptr<const RunInputs> AgentRun::inputs() const {
@@ -46,7 +46,7 @@ Context AgentRun::begin(const Context& parent) {
   record_.finishedAt = {};
   record_.isLeft = false;
   place = 0;
-  if (over_.ended()) over_ = Context();  // else somebody waits for its end already
+  if (over_.isSet()) over_ = Event();  // else somebody waits for its end already
   task_.emplace(parent.child());
   if (std::exchange(stopped_, false)) task_->cancel();
   return *task_;
@@ -76,7 +76,7 @@ bool AgentRun::awaitEnd(const Context& context) const {
   if (!record_.running()) return true;
   auto over = over_;
   lock.unlock();
-  return over.awaitEnd(context);
+  return over.await(context);
 }
 
 std::shared_ptr<const RunCredentials> AgentRun::installCredentialState(RunCredentials credentials) {

@@ -60,7 +60,7 @@ class AgentRun {
   std::shared_ptr<const RunCredentials> credentials_;
   std::optional<Context> task_;
   bool stopped_ = false;  // before there was a task
-  Context over_;          // ends when the run isn't running any more
+  Event over_;            // it isn't running any more
 };
 
 }  // namespace pelora::agents

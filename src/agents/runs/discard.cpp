@@ -214,7 +214,7 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
 
 void addDiscardRoute(Room& room, Bridge& bridge, RunRegistry& runs) {
   auto discard = [&](auto& request, auto& reply) { handleDiscard(bridge, runs, request, reply); };
-  room.answer("/code-agent/discard", http::only("POST", discard));
+  room.answer("POST", "/code-agent/discard", discard);
 }
 
 }  // namespace pelora::agents

@@ -191,7 +191,7 @@ void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
 
 void addPromoteRoute(Room& room, Bridge& bridge, RunRegistry& runs) {
   auto promote = [&](auto& request, auto& reply) { handlePromote(bridge, runs, request, reply); };
-  room.answer("/code-agent/promote", http::only("POST", promote));
+  room.answer("POST", "/code-agent/promote", promote);
 }
 
 std::string remoteWebURL(std::string_view remote) {

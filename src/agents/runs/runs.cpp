@@ -55,12 +55,12 @@ Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& an
 
 Room Runs::room() {
   Room room;
-  room.answer("/code-agent/run", http::only("POST", http::with(&Runs::handleRun, *this)));
-  room.answer("/code-agent/runs", http::only("GET", http::with(&Runs::handleRuns, *this)));
-  room.answer("/code-agent/patch", http::only("GET", http::with(&Runs::handlePatch, *this)));
-  room.answer("/code-agent/stop", http::only("POST", http::with(&Runs::handleStop, *this)));
-  auto attach = http::only("GET", http::with(&Runs::handleAttach, *this));
-  room.answer("/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
+  room.answer("POST", "/code-agent/run", http::with(&Runs::handleRun, *this));
+  room.answer("GET", "/code-agent/runs", http::with(&Runs::handleRuns, *this));
+  room.answer("GET", "/code-agent/patch", http::with(&Runs::handlePatch, *this));
+  room.answer("POST", "/code-agent/stop", http::with(&Runs::handleStop, *this));
+  auto attach = http::with(&Runs::handleAttach, *this);
+  room.answer("GET", "/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
   addDiscardRoute(room, bridge_, registry_);
   if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, bridge_, registry_);
   room.run("left worktrees", [this](const Context& context) {

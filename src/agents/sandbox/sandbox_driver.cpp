@@ -85,7 +85,7 @@ Result<std::vector<std::string>> SandboxDriver::endLeftTurns(const Context& cont
 
 SandboxDriver::State SandboxDriver::state(const Context& context) {
   auto answer = state_.renew(engineStaysKnown);
-  if (state_.takes() < patience) (void)answer.awaitEnd(context.within(patience));
+  if (state_.takes() < patience) (void)answer.await(context.within(patience));
   return state_.last().value_or(State{{.error = "the container engine doesn't answer"}});
 }
 

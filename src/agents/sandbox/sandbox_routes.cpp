@@ -68,15 +68,13 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
 Room SandboxDriver::room(const RunRegistry& runs) {
   Room room;
   auto status = [this, &runs](auto& request, auto& reply) { answerStatus(request, reply, runs); };
-  room.answer("/code-agent/sandbox/status", http::only("GET", status));
-  auto answer = [&](const char* path, auto handle) {
-    room.answer(path, http::only("POST", http::with(handle, *this)));
-  };
+  room.answer("GET", "/code-agent/sandbox/status", status);
+  auto answer = [&](const char* path, auto handle) { room.answer("POST", path, http::with(handle, *this)); };
   answer("/code-agent/sandbox/preflight", &SandboxDriver::handlePreflight);
   answer("/code-agent/sandbox/pull-image", &SandboxDriver::handlePullImage);
   answer("/code-agent/sandbox/test-run", &SandboxDriver::handleTestRun);
   auto clone = [this, &runs](auto& request, auto& reply) { handleCloneProject(request, reply, runs); };
-  room.answer("/code-agent/sandbox/clone-project", http::only("POST", clone));
+  room.answer("POST", "/code-agent/sandbox/clone-project", clone);
   return room;
 }
 

@@ -47,7 +47,7 @@ Result<> OpencodeNarrator::tell(const OpencodeEvent& event) {
     attend(properties, &OpencodeNarrator::answerQuestion);
   } else if (type == "permission.replied" || type == "question.replied" || type == "question.rejected") {
     auto question = questions_.find(properties.requestID);
-    if (question != questions_.end()) question->second.cancel();
+    if (question != questions_.end()) question->second.set();
   } else if (type == "session.error" && !properties.error.isAbort()) {
     turn_.task.output("\nopencode reported an error\n");
   }
@@ -81,13 +81,13 @@ std::string OpencodeNarrator::progressOf(const Part& part) {
 
 void OpencodeNarrator::attend(const Properties& asked, Answer answer) {
   if (asked.id.empty()) return;
-  auto [question, isNew] = questions_.try_emplace(asked.id, answering_.context().child());
+  auto [question, isNew] = questions_.try_emplace(asked.id, Event::atLatestWith(answering_.context()));
   if (!isNew) return;  // it is told again after a connection has broken off
   auto started = answering_.start("opencode asks", [=, this, question = question->second](const Context&) {
     StallWatch::Pause pause(turn_.watch);
     (this->*answer)(question, asked);
   });
-  if (!started) question->second.cancel();  // OpenCode waits in vain then, and the turn is seen to stall
+  if (!started) question->second.set();  // OpenCode waits in vain then, and the turn is seen to stall
 }
 
 void OpencodeNarrator::answerPermission(const Context& question, const Properties& asked) {

@@ -46,8 +46,8 @@ class OpencodeNarrator {
   const Turn turn_;
   const Asker asker_;
   OpencodeTranscript transcript_;
-  std::set<std::string> told_;                // messages about tools, of which each is shown once
-  std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it
+  std::set<std::string> told_;              // messages about tools, of which each is shown once
+  std::map<std::string, Event> questions_;  // by id; set when somebody has answered it
   int events_ = 0, meaningful_ = 0;
   std::size_t said_ = 0;  // bytes
   std::string last_ = "none";

@@ -28,10 +28,13 @@ bool refuses(const http::Request& request, http::ResponseWriter& reply, const Co
 
 }  // namespace
 
+void Relay::tellAccess(http::Request& request, http::ResponseWriter& reply) {
+  auto config = bridge_.config();
+  if (!refuses(request, reply, *config)) http::writeJSON(reply, 200, Access{config->remoteAccessEnabled});
+}
+
 void Relay::handleRemoteHostAccess(http::Request& request, http::ResponseWriter& reply) {
   if (refuses(request, reply, *bridge_.config())) return;
-  if (request.method == "GET") return http::writeJSON(reply, 200, Access{bridge_.config()->remoteAccessEnabled});
-  if (request.method != "POST") return http::writeError(reply, 405, "GET or POST only");
   auto access = http::readJSON<Access>(request);
   if (!access) return http::writeError(reply, 400, "invalid JSON");
   auto saved = bridge_.configuration().update([&](Config& config) { config.remoteAccessEnabled = access->enabled; });
@@ -48,7 +51,6 @@ void Relay::handleRemoteHostAccess(http::Request& request, http::ResponseWriter&
 void Relay::handleRemoteHostApproval(http::Request& request, http::ResponseWriter& reply) {
   auto config = bridge_.config();
   if (refuses(request, reply, *config)) return;
-  if (request.method != "POST") return http::writeError(reply, 405, "POST only");
   if (!config->remoteAccessEnabled) return http::writeError(reply, 409, "remote access is disabled on this desktop");
   auto approval = http::readJSON<Approval>(request);
   if (!approval || approval->hostID == 0) return http::writeError(reply, 400, "valid host_id required");

@@ -72,7 +72,7 @@ class Assistant::RemoteAssistantOperation {
 
   const CommandReference command;
   const Context context;  // of the work
-  const Context done;     // ends once there is a result()
+  const Event done;       // there is a result()
 
   // An error where the service may not know the end yet.
   void finish(Result<std::string> outcome) {
@@ -81,7 +81,7 @@ class Assistant::RemoteAssistantOperation {
       outcome_ = std::move(outcome);
       endedAt_ = Clock::now();
     }
-    done.cancel();
+    done.set();
   }
   Result<std::string> result() const {
     std::lock_guard lock(mutex_);
@@ -161,7 +161,7 @@ Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const Context& s
     std::lock_guard lock(mutex_);
     removeOld(lock);
     auto& current = operations_[{command.account, command.sessionID}];
-    bool isFree = !current || (current->done.ended() && current->result());
+    bool isFree = !current || (current->done.isSet() && current->result());
     if (!isFree) return fail(retryLater, "remote assistant session is already active");
     current = operation;
   }
@@ -279,7 +279,7 @@ Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandR
   Result<std::string> outcome = fail("remote assistant cancellation could not be confirmed");
   if (auto operation = operationOf(stop)) {
     operation->context.cancel(Error("the request was stopped", stoppedByUser));
-    if (!operation->done.awaitEnd(context)) {
+    if (!operation->done.await(context)) {
       return fail(context.cause().in("remote assistant cancellation was not confirmed"));
     }
     outcome = operation->result();
@@ -296,7 +296,7 @@ void Assistant::reportMissingEnd(const AcceptedCommand& accepted) {
   const auto& command = accepted.command;
   auto operation = operationOf(command);
   bool isOfCommand = operation && operation->command.commandID == command.commandID;
-  bool isInProgress = isOfCommand && (!operation->done.ended() || operation->result());
+  bool isInProgress = isOfCommand && (!operation->done.isSet() || operation->result());
   if (isInProgress || !accepted_.isUnreported(command)) return;
   auto event = isOfCommand ? operation->unstored() : std::nullopt;
   if (!event) {
@@ -321,7 +321,7 @@ Result<> Assistant::postArtifact(const Context& context, const Account& account,
     std::lock_guard lock(mutex_);
     for (const auto& [session, operation] : operations_) {
       bool isMeant = session.first == account && remoteConversation(std::to_string(session.second)) == conversationID;
-      if (isMeant && !operation->done.ended()) command = operation->command;
+      if (isMeant && !operation->done.isSet()) command = operation->command;
     }
   }
   if (!command) return fail(errors::notFound, "no remote assistant works for this conversation");

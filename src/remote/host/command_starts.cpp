@@ -25,7 +25,7 @@ Result<> CommandStarts::run(InProgress one, Work work) {
       std::lock_guard lock(mutex_);
       inProgress_.erase(place);
     }
-    done.cancel();
+    done.set();
   });
   return tasks.start("remote command", [this, one, work = std::move(work), held = std::move(held)](auto& life) mutable {
     auto done = work(one.context);
@@ -84,7 +84,7 @@ Result<> CommandStarts::refuse(const Context& context, const Start& start, const
 void CommandStarts::awaitEarlier(const Context& context, const CommandReference& command) const {
   for (const auto& one : find([&](auto& other) { return isSameSession(other.command, command); })) {
     if (one.command.commandID == command.commandID) return;
-    (void)one.done.awaitEnd(context);
+    (void)one.done.await(context);
   }
 }
 

@@ -56,7 +56,7 @@ class CommandStarts {
     CommandReference command;
     std::string operation = {};  // of a start
     Context context = {};        // of the work on it
-    Context done = {};           // ends with that work
+    Event done = {};             // that work is over
   };
 
   Result<> run(InProgress one, Work work);

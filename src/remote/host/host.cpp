@@ -22,7 +22,7 @@ bool remoteAssistantTerminalEventRetryable(const Error& failure) {
 
 Room Host::room() {
   Room room;
-  room.answer("/remote-host/identity", http::only("GET", http::with(&Host::handleIdentity, *this)));
+  room.answer("GET", "/remote-host/identity", http::with(&Host::handleIdentity, *this));
   return room;
 }
 

@@ -45,8 +45,9 @@ Relay::Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gatew
 
 Room Relay::room() {
   Room room;
-  room.answer("/remote-host/access", http::with(&Relay::handleRemoteHostAccess, *this));
-  room.answer("/remote-host/approve", http::with(&Relay::handleRemoteHostApproval, *this));
+  room.answer("GET", "/remote-host/access", http::with(&Relay::tellAccess, *this));
+  room.answer("POST", "/remote-host/access", http::with(&Relay::handleRemoteHostAccess, *this));
+  room.answer("POST", "/remote-host/approve", http::with(&Relay::handleRemoteHostApproval, *this));
   room.run("heartbeat", [this](const Context& context) { runRemoteHostHeartbeatLoop(context); });
   room.run("remote commands", [this](const Context& context) { takeCommands(context); });
   return room;

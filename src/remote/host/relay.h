@@ -69,6 +69,7 @@ class Relay {
   Result<CommandResult> stopSession(const Context& context, const CommandReference& command,
                                     const std::string& operation, bool wasToBegin);
 
+  void tellAccess(http::Request& request, http::ResponseWriter& reply);
   void handleRemoteHostAccess(http::Request& request, http::ResponseWriter& reply);
   void handleRemoteHostApproval(http::Request& request, http::ResponseWriter& reply);
 

@@ -19,15 +19,15 @@ void RunReporter::output(std::string_view text) {
   waiting_.erase(0, line == waiting_.npos ? waiting_.size() - mostWaiting : line + 1);
 }
 
-void RunReporter::finish() { finished_.cancel(); }
+void RunReporter::finish() { finished_.set(); }
 
 void RunReporter::work(const Context& context) {
   while (!context.ended()) {
-    bool isLast = finished_.ended();
+    bool isLast = finished_.isSet();
     auto text = takeLines(isLast);
     if (text.empty() && isLast) return;
     if (!text.empty()) post(context, std::move(text));
-    if (!isLast) (void)finished_.awaitEnd(context.within(pause_));
+    if (!isLast) (void)finished_.await(context.within(pause_));
   }
 }
 
@@ -54,7 +54,7 @@ void RunReporter::post(const Context& context, std::string text) {
   for (auto pause = pause_;; pause = std::min<Duration>(2 * pause, 30s)) {
     auto told = host_.remoteHostPostCommandEvent(context, command_, event);
     // Once the run has ended, that is what people wait for.
-    if (told || !mayPass(told.error()) || finished_.awaitEnd(context.within(pause)) || context.ended()) return;
+    if (told || !mayPass(told.error()) || finished_.await(context.within(pause)) || context.ended()) return;
   }
 }
 

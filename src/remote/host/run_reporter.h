@@ -32,7 +32,7 @@ class RunReporter {
   std::mutex mutex_;
   std::string waiting_;
   Clock::time_point lastSaid_;
-  Context finished_;
+  Event finished_;
 };
 
 // How a run has ended, for the service. One without a record counts as failed. One that began before `since`, when this

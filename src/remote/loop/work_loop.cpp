@@ -26,7 +26,8 @@ std::string accountOfSwitch(const Config& config) {
 Room WorkLoop::room() {
   noteAccount();  // somebody else may sign in as soon as the bridge answers
   Room room;
-  room.answer("/local-loop/enabled", http::with(&WorkLoop::handleLocalLoopEnabled, *this));
+  room.answer("GET", "/local-loop/enabled", http::with(&WorkLoop::tellEnabled, *this));
+  room.answer("PUT", "/local-loop/enabled", http::with(&WorkLoop::handleLocalLoopEnabled, *this));
   room.run("local loop", [this](const Context& context) { runLocalLoop(context); });
   return room;
 }
@@ -104,14 +105,13 @@ bool WorkLoop::localLoopReady() const {
          !text::isBlank(config->accessToken);
 }
 
+void WorkLoop::tellEnabled(http::Request&, http::ResponseWriter& reply) {
+  auto config = bridge_.config();
+  http::writeJSON(reply, 200, Switch{localLoopEnabled(*config, accountOf(*config))});
+}
+
 // Off, it lets a phase go on that has begun.
 void WorkLoop::handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply) {
-  auto answer = [&] {
-    auto config = bridge_.config();
-    http::writeJSON(reply, 200, Switch{localLoopEnabled(*config, accountOf(*config))});
-  };
-  if (request.method == "GET") return answer();
-  if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
   auto wanted = http::readJSON<Switch>(request);
   if (!wanted) return http::writeError(reply, 400, "invalid JSON: " + wanted.error().text());
   auto saved = bridge_.configuration().update([&](Config& config) {
@@ -122,7 +122,7 @@ void WorkLoop::handleLocalLoopEnabled(http::Request& request, http::ResponseWrit
   if (!saved) return http::writeError(reply, 500, "save config: " + saved.error().text());
   bridge_.logf("local loop enabled set to {}", wanted->enabled);
   if (wanted->enabled) wakeUp();
-  answer();
+  tellEnabled(request, reply);
 }
 
 }  // namespace pelora::remote

@@ -30,6 +30,7 @@ class WorkLoop {
   template <class Work>
   bool accept(Work& work, const Account& account);
   void inspect(const Context& context, const LocalLoopClient& service, const CodeAgentLocalLoopInspection& asked);
+  void tellEnabled(http::Request& request, http::ResponseWriter& reply);
   void handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply);
   bool localLoopReady() const;
   void wakeUp() { (void)wake_.offer({}); }

@@ -45,7 +45,7 @@ void AdapterRegistry::complete() {
   wakeWaiting();
 }
 
-void AdapterRegistry::wakeWaiting() { std::exchange(unchanged_, Context()).cancel(); }
+void AdapterRegistry::wakeWaiting() { std::exchange(changed_, Event()).set(); }
 
 AdapterRegistry::Providers AdapterRegistry::forget() {
   std::lock_guard lock(mutex_);
@@ -79,9 +79,9 @@ Result<AdapterRegistry::Providers> AdapterRegistry::await(const Context& context
     std::unique_lock lock(mutex_);
     auto found = providers_.find(id);
     if (complete_ || (found != providers_.end() && found->second.adapter)) return providers_;
-    auto unchanged = unchanged_;
+    auto changed = changed_;
     lock.unlock();
-    if (!unchanged.awaitEnd(context)) return fail(context.cause());
+    if (!changed.await(context)) return fail(context.cause());
   }
 }
 

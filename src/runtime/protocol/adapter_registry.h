@@ -50,7 +50,7 @@ class AdapterRegistry : public Adapters {
   mutable std::mutex mutex_;
   Providers providers_;
   bool complete_ = false;
-  Context unchanged_;  // ends when one is added, and with complete()
+  Event changed_;  // one was added, or all are there
 };
 
 }  // namespace pelora::runtime

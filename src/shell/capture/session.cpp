@@ -98,7 +98,7 @@ struct CaptureSession::Shared {
   const std::shared_ptr<CaptureUpload> upload;
   Queue<Result<>> started{1};
 
-  Context stopping;
+  Event stopping;
 
   void run();
   Result<> record(Recording& recording);
@@ -108,7 +108,7 @@ struct CaptureSession::Shared {
 
 void CaptureSession::Shared::run() {
   auto recording = openMicrophone(audio, args.microphone);
-  if (recording && !stopping.ended()) onStatus({.state = "recording", .error = {}, .channels = args.channels});
+  if (recording && !stopping.isSet()) onStatus({.state = "recording", .error = {}, .channels = args.channels});
   started.offer(recording ? Result<>() : pelora::fail(recording.error()));
   if (!recording) return;
   if (auto recorded = record(*recording); !recorded) fail(recorded.error());
@@ -119,7 +119,7 @@ Result<> CaptureSession::Shared::record(Recording& recording) {
   LinearResampler resampler(recording.rate);
   std::vector<std::int16_t> pending;
   auto heard = recording.failed.endingWith(stopping);
-  while (!stopping.ended()) {
+  while (!stopping.isSet()) {
     auto buffer = recording.buffers->pop(heard.within(longestGap));
     if (!buffer && !heard.ended()) return pelora::fail("the microphone gives no more sound");
     if (!buffer) break;
@@ -129,7 +129,7 @@ Result<> CaptureSession::Shared::record(Recording& recording) {
       pending.erase(pending.begin(), pending.begin() + frameSize);
     }
   }
-  if (!stopping.ended()) return pelora::fail(recording.failed.cause());
+  if (!stopping.isSet()) return pelora::fail(recording.failed.cause());
   recording.stream.reset();
   while (auto buffer = recording.buffers->poll()) resampler.resample(*buffer, pending);
   return pending.empty() ? Result<>() : send(pending);
@@ -141,8 +141,8 @@ Result<> CaptureSession::Shared::send(const std::vector<std::int16_t>& frame) {
 }
 
 void CaptureSession::Shared::fail(const Error& error) {
-  if (stopping.ended()) return;
-  stopping.cancel();
+  if (stopping.isSet()) return;
+  stopping.set();
   upload->finish();
   onStatus({.state = "error", .error = error.text(), .channels = args.channels});
 }
@@ -167,13 +167,13 @@ Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& con
 }
 
 CaptureSession::~CaptureSession() {
-  shared_->stopping.cancel();
+  shared_->stopping.set();
   bool ended = thread_->finish(Context().within(5s));
   if (!ended) (void)thread_.release();
   shared_->upload->finish();
   shared_->upload->close();
 }
 
-bool CaptureSession::isLive() const { return !shared_->stopping.ended(); }
+bool CaptureSession::isLive() const { return !shared_->stopping.isSet(); }
 
 }  // namespace pelora::shell

@@ -156,21 +156,18 @@ http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entr
 
 void addToolchainRoutes(Room& room, Bridge& bridge,
                         const std::function<void(const Context& context)>& awaitSearchPath) {
-  auto answer = [&](std::string path, std::string_view method, http::Handler handler) {
-    room.answer(std::move(path), http::from(http::desktopSetupOriginAllowed, http::RefusalForm::text,
-                                            http::only(method, std::move(handler))));
-  };
+  const http::Askers pages{http::desktopSetupOriginAllowed};
   auto onceSearchPathIsKnown = [&](auto handle) {
     return [&bridge, awaitSearchPath, handle](Request& request, ResponseWriter& reply) {
       if (awaitSearchPath) awaitSearchPath(request.context);
       handle(request, reply, bridge);
     };
   };
-  answer("/video-studio/doctor", "GET", onceSearchPathIsKnown(handleVideoStudioDoctor));
-  answer("/video-studio/tools", "GET", onceSearchPathIsKnown(handleVideoToolsList));
+  room.answer("GET", "/video-studio/doctor", onceSearchPathIsKnown(handleVideoStudioDoctor), pages);
+  room.answer("GET", "/video-studio/tools", onceSearchPathIsKnown(handleVideoToolsList), pages);
 
   auto answerInstall = [&](std::string path, http::Handler install) {
-    answer(std::move(path), "POST", http::until(bridge.shutdownRequested(), std::move(install)));
+    room.answer("POST", std::move(path), http::until(bridge.shutdownRequested(), std::move(install)), pages);
   };
   answerInstall("/video-studio/tools/install",
                 installing(bridge, "tool", &VideoToolsManifest::tools, installVideoTool));

@@ -202,17 +202,13 @@ void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& repl
 }  // namespace
 
 void addMediaRoutes(Room& room, VideoWorkspaces& workspaces) {
-  using http::RefusalForm;
-  auto answer = [&](std::string path, std::string_view method, auto handle, RefusalForm form = RefusalForm::text) {
-    auto handler = http::only(method, http::with(handle, workspaces));
-    room.answer(std::move(path), http::from(http::desktopSetupOriginAllowed, form, std::move(handler)),
-                form == RefusalForm::json ? http::OriginCheck::byHandler : http::OriginCheck::byGuard);
-  };
-  answer("/video-studio/files", "GET", handleVideoStudioFiles);
-  answer("/video-studio/preview", "GET", handleVideoStudioPreview);
-  answer("/video-studio/import", "POST", handleVideoStudioImport);
-  answer("/video-studio/upload", "POST", handleVideoStudioUpload);
-  answer("/video-studio/publish", "POST", handleVideoStudioPublish, RefusalForm::json);
+  const http::Askers pages{http::desktopSetupOriginAllowed};
+  room.answer("GET", "/video-studio/files", http::with(handleVideoStudioFiles, workspaces), pages);
+  room.answer("GET", "/video-studio/preview", http::with(handleVideoStudioPreview, workspaces), pages);
+  room.answer("POST", "/video-studio/import", http::with(handleVideoStudioImport, workspaces), pages);
+  room.answer("POST", "/video-studio/upload", http::with(handleVideoStudioUpload, workspaces), pages);
+  room.answer("POST", "/video-studio/publish", http::with(handleVideoStudioPublish, workspaces),
+              {http::desktopSetupOriginAllowed, http::writeError});
 }
 
 }  // namespace pelora::studio

@@ -111,11 +111,11 @@ TEST_F(EventStream, NobodyWaitsForReadersOnceTheTurnIsOver) {
 
 TEST(JSONRPC, EndsWhenWhoeverHearsItFails) {
   fakes::ScriptedAgent agent("{\"await\": \"wait\"}\n{\"say\": {\"method\": \"news\"}}\n{\"hang\": true}");
-  Context gone;
+  Event gone;
   auto process = fakes::need(JSONRPCProcess::start(agent.command(), "The agent", {}));
-  process->listen({[](auto&) { throw std::bad_alloc(); }, [&] { gone.cancel(); }});
+  process->listen({[](auto&) { throw std::bad_alloc(); }, [&] { gone.set(); }});
   EXPECT_EQ(process->call(patience(), "wait", 0).error().text(), "The agent has ended");
-  EXPECT_TRUE(gone.awaitEnd(patience()));
+  EXPECT_TRUE(gone.await(patience()));
 }
 
 struct Text {
@@ -158,13 +158,13 @@ TEST(JSONRPC, WhoeverWaitsForAnAgentThatIsGoneFails) {
                                                          {R"({"print": "Oops\n"})", "The agent has ended"},
                                                          {R"({"hang": true})", "context deadline exceeded"}}) {
     fakes::ScriptedAgent agent("{\"await\": \"wait\"}\n" + lastStep);
-    Context gone;
+    Event gone;
     auto process = fakes::need(JSONRPCProcess::start(agent.command(), "The agent", {}));
-    process->listen({[](auto&) {}, [&] { gone.cancel(); }});
+    process->listen({[](auto&) {}, [&] { gone.set(); }});
     auto waiting = error.starts_with("context") ? Context().within(50ms) : patience();
     EXPECT_EQ(process->call(waiting, "wait", 0).error().text(), error);
     if (!error.starts_with("context")) {
-      EXPECT_TRUE(gone.awaitEnd(patience()));
+      EXPECT_TRUE(gone.await(patience()));
       EXPECT_EQ(process->call(patience(), "again", 0).error().text(), error);
     }
     process->close();

@@ -18,7 +18,8 @@ namespace {
 class EditProposals : public testing::Test {
  protected:
   EditProposals() {
-    room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, *bridge)));
+    room.answer(http::anyMethod, "/internal/edit-proposal",
+                fromOwnProcess(http::with(handleInternalEditProposal, *bridge)));
     toolbox.afterCall(surfaceEditProposals(*bridge));
     for (const auto* name : {"propose_edit", "other"}) {
       auto answer = [this](const Context&, const json::Raw&) -> Result<json::Raw> { return result; };

@@ -18,7 +18,7 @@ struct BreakableAgent {
   std::atomic<bool> newSignIn = false, refused = false;
   runtime::AdapterHealth health{.state = "ready", .protocolVersion = "2"};  // as the program itself has it
   Queue<std::string> told{100};
-  Context answering;  // ends when a slow one may answer
+  Event answering;  // a slow one may answer
 };
 
 class Program : public AgentAdapter {
@@ -29,7 +29,7 @@ class Program : public AgentAdapter {
   bool refused() const override { return machine_.refused; }
   Result<runtime::ProviderInstance> describe(const Context& context) override {
     ++machine_.described;
-    if (machine_.slow && !machine_.answering.awaitEnd(context)) return fail(context.cause());
+    if (machine_.slow && !machine_.answering.await(context)) return fail(context.cause());
     if (!machine_.answers) return fail("no answer");
     if (machine_.babbles) throw std::runtime_error("no answer that anybody expects");
     return runtime::ProviderInstance{.provider = "inner",
@@ -136,7 +136,7 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   while (machine.described == 0) need(context.sleep(1ms));
   auto second = need(provider.describe(context));
   EXPECT_TRUE(second.ready() && second.catalogue->refreshing);
-  machine.answering.cancel();
+  machine.answering.set();
   tasks.finish(context);
   EXPECT_EQ(machine.described, 1);
 }
@@ -197,7 +197,7 @@ TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
   machine.answers = machine.slow = true;
   auto asked = need(provider.describe(context));
   EXPECT_EQ(asked.health.message, "Managed provider connection failed");
-  machine.answering.cancel();
+  machine.answering.set();
   while (!asked.ready()) asked = need(provider.describe(context));
   EXPECT_EQ(asked.models.size(), 1);
 }

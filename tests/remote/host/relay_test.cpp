@@ -189,7 +189,7 @@ TEST_F(RelayTest, AsksForNothingOnceThePairingIsOver) {
 TEST_F(RelayTest, LetsOnlyTheShellChangeWhoMayComeIn) {
   for (auto* path : {"/remote-host/access", "/remote-host/approve"}) {
     for (auto* authorization : {"", "Bearer ", "bearer access-token", "Bearer access-token "}) {
-      EXPECT_EQ(call("DELETE", path, "", authorization).status, 401) << path << authorization;
+      EXPECT_EQ(call("POST", path, "", authorization).status, 401) << path << authorization;
     }
     EXPECT_EQ(call("DELETE", path).status, 405);
   }

@@ -132,8 +132,8 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
 
   for (const auto& earlier : turns_.earlier(request.segmentID, message.sessionID)) {
     // A turn that has been stopped takes a moment to end.
-    bool isStopped = earlier->life.ended() || earlier->over.ended();
-    if (!isStopped || !earlier->closed.awaitEnd(context)) return fail("Claude session is already active");
+    bool isStopped = earlier->life.ended() || earlier->over.isSet();
+    if (!isStopped || !earlier->closed.await(context)) return fail("Claude session is already active");
   }
   if (!usable()) return fail(programEnded, "Claude has ended");  // it couldn't be stopped otherwise
 
@@ -149,7 +149,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
   Result<> begun = fail("Claude resumed an unexpected session");
   if (!resumed || sessionID == request.resumeCursor) {
     begun = turns_.attend(turn, std::move(tools.held), [this, turn] {
-      if (!turn->over.awaitEnd(turn->life)) stop(turn->sessionID);
+      if (!turn->over.await(turn->life)) stop(turn->sessionID);
     });
   }
   if (!begun) {

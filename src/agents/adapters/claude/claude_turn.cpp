@@ -55,7 +55,7 @@ void ClaudeTurn::onEvent(const ClaudeEvent& event) {
   }
   if (event.isLast()) {
     events.emitOutcome(status);
-    over.cancel();
+    over.set();
   } else if (event.type == "status") {
     events.emit("status.changed", {.status = status});
   } else {
@@ -132,19 +132,19 @@ void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
 }
 
 Result<> ClaudeTurn::steer(const Context& context, const std::string& input) {
-  if (over.ended()) return isOver();
+  if (over.isSet()) return isOver();
   if (text::isBlank(input)) return fail("Claude steer message is required");
   return unlessOver(helper_.steer(context, sessionID, input));
 }
 
 Result<> ClaudeTurn::interrupt(const Context& context) {
-  if (over.ended()) return isOver();
+  if (over.isSet()) return isOver();
   return unlessOver(helper_.interrupt(context, sessionID));
 }
 
 Result<> ClaudeTurn::stop(const Context& context) {
   life.cancel();
-  if (!closed.awaitEnd(context)) return fail(context.cause());
+  if (!closed.await(context)) return fail(context.cause());
   return {};
 }
 

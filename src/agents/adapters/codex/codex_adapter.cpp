@@ -209,7 +209,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
   auto outcome = outcomes->pop(inTime);
   if (outcome && *outcome) return {};
   if (outcome) {
-    (void)turn->closed.awaitEnd(context);
+    (void)turn->closed.await(context);
     return *outcome;
   }
   // Whoever attends the turn stops it as soon as codex lets that happen. Its events tell when.
@@ -219,9 +219,9 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
 
 // Stays with a turn until all of it has ended.
 void CodexAdapter::attend(CodexTurn& turn) {
-  while (!turn.over.awaitEnd(turn.life.within(options_.reconcileInterval)) && !turn.life.ended()) turn.reconcile();
+  while (!turn.over.await(turn.life.within(options_.reconcileInterval)) && !turn.life.ended()) turn.reconcile();
   // The turn is to stop. If codex doesn't do that, it is ended itself.
-  if (!turn.over.ended() && !turn.halt(Context())) codex_->close();
+  if (!turn.over.isSet() && !turn.halt(Context())) codex_->close();
   turn.cleanUp();
 }
 

@@ -173,7 +173,7 @@ void CodexTurn::onMessage(const RPCMessage& message, const CodexNews& news) {
 bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {
   if (message.method == "turn/started") return false;
   auto id = news.turnID.empty() ? parametersOf<CodexTurnEntry>(news.turn).id : news.turnID;
-  return id.empty() ? resumed_ && !started.ended() : id != turnID();
+  return id.empty() ? resumed_ && !started.isSet() : id != turnID();
 }
 
 void CodexTurn::onSubAgent(const RPCMessage& message, const CodexNews& news) {
@@ -260,9 +260,9 @@ void CodexTurn::trackTool(const std::string& itemID, bool runs) {
   {
     std::lock_guard lock(mutex_);
     runs ? void(runningTools_.insert(itemID)) : void(runningTools_.erase(itemID));
-    last = runningTools_.empty() && over.ended();
+    last = runningTools_.empty() && over.isSet();
   }
-  if (last) toolsDone_.cancel();
+  if (last) toolsDone_.set();
 }
 
 void CodexTurn::emitThought() {

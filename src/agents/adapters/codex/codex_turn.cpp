@@ -59,7 +59,7 @@ void CodexTurn::bind(const std::string& turnID) {
     turnID_ = turnID;
   }
   bound_ = true;
-  named.cancel();
+  named.set();
   diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(sessionID),
                           text::quote(turnID)));
   for (const auto& [message, news] : std::exchange(early_, {})) onMessage(message, news);
@@ -71,13 +71,13 @@ void CodexTurn::begin(const std::string& turnID) {
     turnID_ = turnID;
     answer_ = {};
   }
-  started.cancel();
+  started.set();
 }
 
 Result<> CodexTurn::steer(const Context& context, const std::string& input) {
-  if (over.ended()) return codexIsOver();
+  if (over.isSet()) return codexIsOver();
   if (text::isBlank(input)) return fail("Codex steer input is required");
-  (void)started.awaitEnd(context.within(interruptTime));  // refused before that
+  (void)started.await(context.within(interruptTime));  // refused before that
   const std::vector message{json::object("type", "text", "text", input)};
   TRY(codex_.call(context, "turn/steer",
                   json::object("threadId", sessionID, "expectedTurnId", turnID(), "input", message)));
@@ -85,10 +85,10 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
 }
 
 Result<> CodexTurn::interrupt(const Context& context) {
-  if (over.ended()) return codexIsOver();
+  if (over.isSet()) return codexIsOver();
   TRY(halt(context));
   endInterrupted();
-  (void)closed.awaitEnd(context);
+  (void)closed.await(context);
   return {};
 }
 
@@ -99,20 +99,20 @@ Result<> CodexTurn::stop(const Context& context) {
   } else {
     life.cancel();  // whoever attends the turn has more time
   }
-  (void)closed.awaitEnd(context);
+  (void)closed.await(context);
   return halted;
 }
 
 Result<> CodexTurn::halt(const Context& context) {
   events.abandon();
   // If codex hasn't answered "turn/start" by now, it won't do so later either.
-  if (!named.awaitEnd(context.within(namingTime))) return fail("Codex hasn't taken the turn");
+  if (!named.await(context.within(namingTime))) return fail("Codex hasn't taken the turn");
   // Codex refuses this before the turn has begun; but not every version tells when that is.
   Result<> stopped = fail("Codex hasn't begun");
   for (auto patience : {1s, 9s}) {
-    (void)started.awaitEnd(context.within(patience));
-    if (over.ended()) return {};
-    auto last = started.ended();
+    (void)started.await(context.within(patience));
+    if (over.isSet()) return {};
+    auto last = started.isSet();
     interrupting_ = true;
     auto reply =
         codex_.call(context, "turn/interrupt", json::object("threadId", sessionID, "turnId", turnID()), interruptTime);
@@ -121,7 +121,7 @@ Result<> CodexTurn::halt(const Context& context) {
     stopped = fail(reply.error());
     if (last) break;
   }
-  if (over.awaitEnd(context.within(1s))) return {};  // it had just ended by itself
+  if (over.await(context.within(1s))) return {};  // it had just ended by itself
   return stopped;
 }
 
@@ -148,18 +148,18 @@ void CodexTurn::end(std::string_view status, std::string_view error) {
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   if (!error.empty()) emitError(error);
   events.emitOutcome(status);
-  over.cancel();
+  over.set();
 }
 
 void CodexTurn::endInterrupted() {
   if (ended_.exchange(true)) return;
   events.emitOutcome("interrupted");
-  over.cancel();
+  over.set();
 }
 
 void CodexTurn::endSilently() {
   ended_ = true;
-  over.cancel();
+  over.set();
 }
 
 void CodexTurn::reconcile() {
@@ -195,7 +195,7 @@ void CodexTurn::cleanUp() {
   }
   threads.emplace(sessionID, "");
   for (const auto& [thread, turn] : threads) endProcessesWith("CODEX_THREAD_ID=" + thread);
-  if (toolsRun && !codex_.ended()) (void)toolsDone_.awaitEnd(Context().within(1s));
+  if (toolsRun && !codex_.ended()) (void)toolsDone_.await(Context().within(1s));
   // With the thread, it goes from the user's history. Versions that can't delete keep it as any other.
   bool deleted = request.ephemeral && codex_.call(inTime, "thread/delete", json::object("threadId", sessionID));
   if (!deleted) unloadThread(codex_, inTime, sessionID);

@@ -41,8 +41,9 @@ class CodexTurn : public ProviderTurn {
             std::string threadID, bool resumed, AgentProcess::Log diagnostic, std::shared_ptr<Approvals> approvals);
 
   // Before a turn is `over`, these end in this order. Nobody waits for them in one that fails or is stopped early.
-  const Context named = over.child();    // codex has given it a name, which bind() tells
-  const Context started = over.child();  // codex has begun: from then on the turn can be steered and interrupted
+  const Event named = Event::atLatestWith(over);  // codex has given it a name, which bind() tells
+  const Event started =
+      Event::atLatestWith(over);  // codex has begun: from then on the turn can be steered and interrupted
 
   bool concerns(const CodexNews& news) const;
 
@@ -122,7 +123,7 @@ class CodexTurn : public ProviderTurn {
   std::map<std::string, ServerCall> serverCalls_;  // of tools, while they run; by item
   std::string thought_;                            // that isn't finished
 
-  const Context toolsDone_;   // ends with the last tool, if that comes after the turn's end
+  const Event toolsDone_;     // the last tool, if that ends after the turn
   mutable std::mutex mutex_;  // for what follows
   std::string turnID_, lastError_;
   std::set<std::string> runningTools_;

@@ -269,7 +269,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   auto eventID = [this](std::uint64_t) { return fmt::format("cursor-event-{}", ++lastEvent_); };
   auto turn = std::make_shared<CursorTurn>(context, *cursor_, request, sessionID, folder, eventID, options_.approvals);
   TRY(turns_.attend(turn, std::move(tools), [this, turn] {
-    if (!turn->over.awaitEnd(turn->life)) halt(*turn);
+    if (!turn->over.await(turn->life)) halt(*turn);
     if (turn->refused) refused_ = true;
   }));
   auto prepared = [&]() -> Result<> {
@@ -288,8 +288,8 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     turn->prompt(images);
     return runtime::SessionHandle{sessionID, turn->events.events(), turn};
   }
-  turn->over.cancel();
-  (void)turn->closed.awaitEnd(context);
+  turn->over.set();
+  (void)turn->closed.await(context);
   return fail(prepared.error());
 }
 
@@ -309,10 +309,10 @@ void CursorAdapter::halt(CursorTurn& turn) {
   auto inTime = Context().within(options_.haltTime);
   while (!inTime.ended()) {
     turn.requestStop();
-    if (turn.over.awaitEnd(inTime.within(options_.haltTime / 10))) return;
+    if (turn.over.await(inTime.within(options_.haltTime / 10))) return;
   }
   cursor_->close();  // what it does can't be stopped otherwise
-  (void)turn.over.awaitEnd(Context());
+  (void)turn.over.await(Context());
 }
 
 }  // namespace pelora::agents

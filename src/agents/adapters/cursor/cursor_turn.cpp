@@ -130,7 +130,7 @@ void CursorTurn::end(const Result<std::string>& reply) {
     status = "failed";
   }
   events.emitOutcome(status);
-  over.cancel();
+  over.set();
 }
 
 Result<> CursorTurn::steer(const Context&, const std::string&) {
@@ -138,13 +138,13 @@ Result<> CursorTurn::steer(const Context&, const std::string&) {
 }
 
 Result<> CursorTurn::interrupt(const Context& context) {
-  if (over.ended()) return fail("Cursor execution segment is not active");
+  if (over.isSet()) return fail("Cursor execution segment is not active");
   return stop(context);
 }
 
 Result<> CursorTurn::stop(const Context& context) {
   life.cancel();
-  (void)closed.awaitEnd(context);
+  (void)closed.await(context);
   return {};
 }
 
@@ -155,8 +155,8 @@ void CursorTurn::requestStop() {
 
 void CursorTurn::onMessage(const RPCMessage& message) {
   if (!message.id.text.empty()) {
-    if (over.ended() || !onRequest(message)) (void)cursor_.refuse(message.id);
-  } else if (over.ended()) {
+    if (over.isSet() || !onRequest(message)) (void)cursor_.refuse(message.id);
+  } else if (over.isSet()) {
     return;
   } else if (message.method == "session/update") {
     onUpdate(message.params);

@@ -102,7 +102,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
 
   for (const auto& earlier : turns_.earlier(request.segmentID, text::trimmed(request.resumeCursor))) {
     earlier->life.cancel();
-    (void)earlier->closed.awaitEnd(context.within(5s));
+    (void)earlier->closed.await(context.within(5s));
   }
   auto limit = context.within(answerTime);
   auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();

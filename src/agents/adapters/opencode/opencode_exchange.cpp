@@ -52,7 +52,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
                                    const std::function<void()>& onAnswer) {
   constexpr Duration openingTime = 1s, lastEventsTime = 1s;
   auto asking = context.child();
-  Context opened;
+  Event opened;
   Waiter status(context);
   std::atomic<bool> isIdle = false;
   auto read = [&](const OpencodeEvent& event) {
@@ -71,11 +71,11 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   }));
   TRY(following.start("opencode events", [&](const Context& own) {
     auto ended = listen(
-        own, client, [&] { opened.cancel(); }, read);
+        own, client, [&] { opened.set(); }, read);
     if (!ended) asking.cancel(ended.error());
   }));
   // What the agent asks before anybody listens is never heard. A server without events can still answer.
-  (void)opened.awaitEnd(context.within(openingTime));
+  (void)opened.await(context.within(openingTime));
   auto reply = TRY(client.prompt(asking, sessionID, prompt));
   if (onAnswer) onAnswer();
   // The last events may come after the answer, and then that the session is idle.

@@ -30,7 +30,7 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   auto prompt = promptWith(instructed ? request.instructions + "\n\n" + request.input : request.input);
   prompt.files = std::move(*files);
   auto onEvent = [this](const OpencodeEvent& event) { return translate(event); };
-  auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.cancel(); });
+  auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.set(); });
   if (reply) return finish(*reply);
   // Without this the server would go on.
   (void)client_.abort(Context().within(farewellTime), sessionID);

@@ -49,7 +49,7 @@ class OpencodeTurn : public ProviderTurn {
     bool operator==(const Usage&) const = default;
   };
 
-  bool isOver() const { return over.ended() || life.ended(); }
+  bool isOver() const { return over.isSet() || life.ended(); }
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
   static Result<> sanitized(const Result<>& sent);
