@@ -21,7 +21,7 @@ const std::string event = R"({"kind":"text","text":"a word or two "})";
 double secondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
 
 struct Store {
-  Store() { need(database->prepare({{.statements = {"CREATE TABLE events (id INTEGER PRIMARY KEY, body TEXT)"}}})); }
+  Store() { need(database->run({"CREATE TABLE events (id INTEGER PRIMARY KEY, body TEXT)"})); }
   fakes::Folder folder;
   std::unique_ptr<Database> database = need(Database::open(folder.path() / "cache.db"));
 };

@@ -13,6 +13,39 @@ namespace {
 
 constexpr std::size_t mostIdleReaders = 4;
 
+Query numberOfLastStep(const Database::Schema& schema) {
+  return {"SELECT step FROM schema_steps WHERE room = ?", {schema.room}};
+}
+
+Result<> renew(Database::Transaction& transaction, std::string_view table, std::string_view columns) {
+  TRY(transaction.run({fmt::format("CREATE TABLE IF NOT EXISTS {} ({})", table, columns)}));
+  TRY(transaction.run({fmt::format("CREATE TEMP TABLE earlier AS SELECT * FROM {}", table)}));
+  TRY(transaction.run({fmt::format("DROP TABLE {}", table)}));
+  TRY(transaction.run({fmt::format("CREATE TABLE {} ({})", table, columns)}));
+  std::string both;
+  TRY(transaction.read({R"(SELECT group_concat('"' || name || '"') FROM pragma_table_info(?)
+                           WHERE name IN (SELECT name FROM pragma_table_info('earlier', 'temp')))",
+                        {table}},
+                       into(both, textOf(0))));
+  TRY(transaction.run({fmt::format("INSERT INTO {0} ({1}) SELECT {1} FROM temp.earlier", table, both)}));
+  TRY(transaction.run({"DROP TABLE temp.earlier"}));
+  return {};
+}
+
+// Carries out what the file lacks of a room's steps, up to that number.
+Result<> carryOut(Database::Transaction& transaction, const Database::Schema& schema, std::size_t last) {
+  TRY(transaction.run({"CREATE TABLE IF NOT EXISTS schema_steps (room TEXT PRIMARY KEY, step INTEGER NOT NULL)"}));
+  std::int64_t done = 0;
+  TRY(transaction.read(numberOfLastStep(schema), into(done, numberOf(0))));
+  for (auto number = std::size_t(done) + 1; number <= std::min(last, schema.steps.size()); ++number) {
+    TRY(transaction.run({"INSERT OR REPLACE INTO schema_steps VALUES (?, ?)", {schema.room, number}}));
+    const auto& step = schema.steps[number - 1];
+    for (const auto& [table, columns] : step.renewed) TRY(renew(transaction, table, columns));
+    for (const auto& statement : step.statements) TRY(transaction.run({statement}));
+  }
+  return {};
+}
+
 }  // namespace
 
 bool Row::isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
@@ -63,7 +96,8 @@ struct Database::State {
   // A writer for the file that stands there by now, a fresh one in the place of a damaged one.
   Result<std::unique_ptr<Connection>> openWithTables();
   Result<> setUp(Connection& writer);
-  Result<> rescue(Connection& fresh);
+  Result<> bringUpToDate(Transaction& transaction);
+  Result<> rescue(Transaction& fresh);
   Result<> rebuildIndexes(Connection& writer);
   void setAside(ino_t damaged);
 
@@ -176,8 +210,21 @@ Result<std::unique_ptr<Database::Connection>> Database::State::openWithTables() 
 }
 
 Result<> Database::State::setUp(Connection& writer) {
-  TRY(rescue(writer));
-  return transactOn(writer, "BEGIN IMMEDIATE", [&](auto& transaction) { return bringUpToDate(transaction, schemas); });
+  // A row may have lost what it refers to, and a table that is made anew takes none along that refer to it.
+  TRY(writer.run({"PRAGMA foreign_keys = OFF"}));
+  auto done = transactOn(writer, "BEGIN IMMEDIATE", [&](auto& transaction) { return bringUpToDate(transaction); });
+  TRY(writer.run({"PRAGMA foreign_keys = ON"}));
+  return done;
+}
+
+Result<> Database::State::bringUpToDate(Transaction& transaction) {
+  TRY(rescue(transaction));
+  for (const auto& schema : schemas) {
+    TRY(carryOut(transaction, schema, schema.steps.size()));
+    // A later release may have left what this one can't read.
+    for (auto copy : schema.copies) TRY(transaction.read({fmt::format("SELECT 1 FROM {} LIMIT 0", copy)}, {}));
+  }
+  return {};
 }
 
 void Database::State::setAside(ino_t damaged) {
@@ -186,23 +233,23 @@ void Database::State::setAside(ino_t damaged) {
 }
 
 // Fills a fresh file with what can still be read of the damaged one whose place it has taken.
-Result<> Database::State::rescue(Connection& fresh) {
+Result<> Database::State::rescue(Transaction& fresh) {
   std::int64_t number = 0;  // of that one
-  const Query ask = {"PRAGMA user_version"};
-  TRY(fresh.run(ask, into(number, numberOf(0))));
+  TRY(fresh.read({"PRAGMA user_version"}, into(number, numberOf(0))));
   if (number == 0) return {};
+  TRY(fresh.run({"PRAGMA user_version = 0"}));
+  auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read, interrupter);
+  if (!damaged) return {};
   std::vector<std::string_view> copies;
-  for (const auto& schema : schemas) copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
-  TRY(fresh.run({"PRAGMA foreign_keys = OFF"}));  // a row may have lost what it refers to
-  auto rescued = transactOn(fresh, "BEGIN IMMEDIATE", [&](Transaction& transaction) -> Result<> {
-    TRY(transaction.read(ask, into(number, numberOf(0))));
-    if (number == 0) return {};  // another process was faster
-    TRY(transaction.run({"PRAGMA user_version = 0"}));
-    auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read, interrupter);
-    return damaged ? (*damaged)->copyTables(transaction, copies) : Result<>();
-  });
-  TRY(fresh.run({"PRAGMA foreign_keys = ON"}));
-  return rescued;
+  for (const auto& schema : schemas) {
+    // The rows meet tables as they had, and what they lack of the steps comes after that. The first one takes nothing
+    // from files without numbers that these can't hold.
+    std::int64_t last = 1;
+    (void)(*damaged)->run(numberOfLastStep(schema), into(last, numberOf(0)));
+    TRY(carryOut(fresh, schema, std::size_t(last)));
+    copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
+  }
+  return (*damaged)->copyTables(fresh, copies);
 }
 
 // They hold nothing that the tables don't. Where they aren't all that is damaged, the file is set aside.
@@ -251,24 +298,19 @@ Result<> Database::prepare(const std::vector<Schema>& schemas) {
   {
     auto writer = TRY(state_->writer(context));
     state_->schemas = schemas;
-    TRY(state_->rescue(*writer));
   }
-  auto update = [&](Transaction& transaction) { return bringUpToDate(transaction, schemas); };
   // Nearly every start finds everything in place. A connection that can't write sees that without
   // waiting for those who do.
   {
     auto reader = TRY(state_->reader(context));
-    if (transactOn(*reader, "BEGIN", update)) return {};
+    if (transactOn(*reader, "BEGIN", [&](auto& transaction) { return state_->bringUpToDate(transaction); })) return {};
   }
-  return transact(update);
-}
-
-Result<> Database::bringUpToDate(Transaction& transaction, const std::vector<Schema>& schemas) {
-  for (const auto& schema : schemas) {
-    for (auto statement : schema.statements) TRY(transaction.run({statement}));
-    if (schema.migrate) TRY(schema.migrate(transaction));
+  for (bool mayBeMended = true;; mayBeMended = false) {
+    auto writer = TRY(state_->writer(context));
+    auto done = state_->setUp(*writer);
+    if (done) return state_->finishWrite(std::move(writer));
+    if (!mayBeMended || !done.error().is(errors::damaged)) return done;  // mended with the next writer
   }
-  return {};
 }
 
 Result<> Database::read(const Context& context, const Query& query, const RowHandler& row) const {
@@ -338,13 +380,5 @@ Result<> Database::Transaction::read(const Query& query, const RowHandler& row) 
 
 std::int64_t Database::Transaction::lastRowID() const { return connection_.lastRowID(); }
 ino_t Database::Transaction::file() const { return connection_.file(); }
-
-Result<> Database::Transaction::addColumn(std::string_view table, std::string_view column,
-                                          std::string_view definition) {
-  std::optional<std::int64_t> found;
-  TRY(read({"SELECT 1 FROM pragma_table_info(?) WHERE name = ?", {table, column}}, into(found, numberOf(0))));
-  if (!found) TRY(run({fmt::format("ALTER TABLE {} ADD COLUMN {} {}", table, column, definition)}));
-  return {};
-}
 
 }  // namespace pelora

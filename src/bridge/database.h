@@ -126,11 +126,19 @@ class Database {
  public:
   class Transaction;
 
-  // What a room keeps here. Everything in it runs at each start, so it must do nothing when it has
-  // been done before: CREATE … IF NOT EXISTS, addColumn().
+  // One change of a room's tables. Each file gets it once and never again, so nothing that is changed in it later
+  // reaches those who have it: that takes a step of its own.
+  struct Step {
+    // Tables by their names, with what stands within the brackets of CREATE TABLE. They are made in this form, and take
+    // over what an earlier one has in columns of the same names.
+    std::vector<std::pair<std::string_view, std::string_view>> renewed = {};
+    std::vector<std::string> statements = {};  // after these
+  };
+
+  // What a room keeps here. The first step may find tables that files without numbers have.
   struct Schema {
-    std::vector<std::string_view> statements;
-    std::function<Result<>(Transaction&)> migrate = {};  // after the statements; may be empty
+    std::string_view room;  // under which the number of its last step is kept
+    std::vector<Step> steps;
 
     // Tables with copies of what the service has. They alone are not taken over from a damaged file, as the
     // next synchronisation brings them whole.
@@ -145,8 +153,8 @@ class Database {
   static Result<std::unique_ptr<Database>> open(const fs::path& file);
   ~Database();
 
-  // Brings the tables of all rooms up to date, together or not at all. Any number of processes may
-  // do so at once.
+  // Brings the tables of all rooms up to date, together or not at all. Any number of processes may do so at once.
+  // What a later release has done stays. Of a damaged file only the tables of these rooms are taken over.
   Result<> prepare(const std::vector<Schema>& schemas);
 
   Result<> read(const Context& context, const Query& query, const RowHandler& row) const;
@@ -170,7 +178,6 @@ class Database {
   class Connection;
   struct State;
   explicit Database(std::unique_ptr<State> state);
-  static Result<> bringUpToDate(Transaction& transaction, const std::vector<Schema>& schemas);
   static Result<> transactOn(Connection& connection, std::string_view begin,
                              const std::function<Result<>(Transaction&)>& work);
 
@@ -183,9 +190,6 @@ class Database::Transaction {
   Result<> read(const Query& query, const RowHandler& row);
   std::int64_t lastRowID() const;
   ino_t file() const;  // the one that this writes to; see Database
-
-  // Unless the table has it already: addColumn("runs", "retain_until", "TEXT").
-  Result<> addColumn(std::string_view table, std::string_view column, std::string_view definition);
 
  private:
   friend class Database;

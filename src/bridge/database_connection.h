@@ -62,8 +62,7 @@ class Database::Connection {
   // After an error of the disk: brings all that the log had into the database, and begins a new one.
   Result<> mendLog();
 
-  // For a damaged file: fills `fresh`, which has no tables yet, with all that can still be read, except the
-  // tables `unwanted`.
+  // For a damaged file: fills the tables of `fresh` with all that can still be read, except those `unwanted`.
   Result<> copyTables(Transaction& fresh, const std::vector<std::string_view>& unwanted);
 
   // Gives back the memory in which pages are kept.

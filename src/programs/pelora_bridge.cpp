@@ -173,17 +173,16 @@ struct Daemon {
 
 // What a later release has left, and this one can't read, counts as damaged. Only for the daemon: agents' tools may
 // still run beside that release.
-Result<> prepareDatabase(Bridge& bridge) {
+Result<> prepareDatabase(Bridge& bridge, bool isDaemon) {
   auto& database = bridge.database();
   auto prepare = [&] { return database.prepare({wiki::schema(), runtime::schema(), remote::schema()}); };
   auto prepared = prepare();
-  if (prepared || !prepared.error().is(errors::unfitting)) return prepared;
+  if (prepared || !isDaemon || !prepared.error().is(errors::unfitting)) return prepared;
   TRY(database_file::setAside(bridge.config()->dataFolder() / "cache.db", database.file()));
   return prepare();
 }
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
-  TRY_IN("schema", prepareDatabase(bridge));
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped
@@ -212,6 +211,7 @@ Result<> run(const CommandLine& line) {
   Context context;
   auto bridge = TRY(openBridge(line, context));
   StopSignals signals(context, endsWithInput && line.mode == "daemon");
+  TRY_IN("schema", prepareDatabase(*bridge, line.mode == "daemon"));
   return line.mode == "daemon" ? runDaemon(*bridge, line.port) : runToolServer(*bridge);
 }
 

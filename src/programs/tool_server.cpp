@@ -13,7 +13,6 @@
 #include "models/models.h"
 #include "office/artifacts.h"
 #include "office/document_tools.h"
-#include "wiki/schema.h"
 #include "wiki/tools.h"
 
 namespace pelora {
@@ -32,7 +31,6 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 }
 
 Result<> runToolServer(Bridge& bridge) {
-  TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   wiki::Wiki wiki(bridge, agents::checkRuleset);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);

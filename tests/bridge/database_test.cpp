@@ -19,10 +19,11 @@
 namespace pelora {
 namespace {
 
-const Database::Schema notes = {.statements = {"CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text)"},
-                                .migrate = [](Database::Transaction& transaction) {
-                                  return transaction.addColumn("notes", "author", "TEXT NOT NULL DEFAULT 'nobody'");
-                                }};
+// The second step can't be carried out twice.
+const Database::Schema notes = {
+    .room = "notes",
+    .steps = {{.statements = {"CREATE TABLE notes (id INTEGER PRIMARY KEY, text)"}},
+              {.statements = {"ALTER TABLE notes ADD COLUMN author TEXT NOT NULL DEFAULT 'nobody'"}}}};
 
 // Endless, unless somebody stops it.
 const Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
@@ -180,6 +181,34 @@ TEST_F(DatabaseTest, AnOrdinaryStartWaitsForNoWriter) {
   EXPECT_TRUE(written);
 }
 
+TEST_F(DatabaseTest, StepsBringEarlierFilesUpToDateAndLeaveLaterOnes) {
+  auto database = Database::open(file).value();
+  for (auto statement : {"CREATE TABLE notes (id INTEGER PRIMARY KEY, text, color)",
+                         "CREATE TABLE marks (note REFERENCES notes ON DELETE CASCADE)",
+                         "INSERT INTO notes VALUES (1, 'kept', 'red')", "INSERT INTO marks VALUES (1)"}) {
+    ASSERT_TRUE(database->run({statement}));
+  }
+  Database::Schema schema = {
+      .room = "notes",
+      .steps = {{.renewed = {{"notes", "id INTEGER PRIMARY KEY, author DEFAULT 'nobody', text"}}},
+                {.statements = {"UPDATE notes SET text = text || '!'"}}}};
+  auto texts = [&] {
+    std::vector<std::string> texts;
+    auto prepared = database->prepare({schema});
+    EXPECT_TRUE(prepared) << prepared.error().text();
+    EXPECT_TRUE(
+        database->read(context, {"SELECT author || text FROM notes, marks WHERE id = note"}, into(texts, textOf(0))));
+    return texts;
+  };
+  EXPECT_EQ(texts(), std::vector<std::string>{"nobodykept!"});
+  schema.steps.push_back({.statements = {"UPDATE notes SET text = text || '?'", "INSERT INTO missing VALUES (1)"}});
+  EXPECT_FALSE(database->prepare({schema}));
+  schema.steps.back().statements.pop_back();
+  EXPECT_EQ(texts(), std::vector<std::string>{"nobodykept!?"}) << "a step that failed has left nothing";
+  schema.steps.resize(1);
+  EXPECT_EQ(texts(), std::vector<std::string>{"nobodykept!?"});
+}
+
 // Runs `work` in a process of its own, which ends at once afterwards.
 pid_t inChild(const std::function<bool()>& work) {
   auto child = ::fork();
@@ -306,8 +335,11 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   ASSERT_TRUE(write(*first));
   EXPECT_EQ(count(*second), 1);
   // The table's first page, with the log written back and nobody who still has it in memory.
+  std::int64_t page = 0;
+  ASSERT_TRUE(
+      second->read(context, {"SELECT rootpage FROM sqlite_schema WHERE name = 'notes'"}, into(page, numberOf(0))));
   first.reset(), second.reset();
-  std::fstream(file).seekp(4096).write(damaged.data(), 4096);
+  std::fstream(file).seekp((page - 1) * 4096).write(damaged.data(), 4096);
   first = open(), second = open();
   const auto old = first->file();
   auto met = first->transact([](auto& transaction) -> Result<> {
@@ -336,10 +368,12 @@ TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
     return numbers;
   };
   for (std::string kind : {"", "WITHOUT ROWID"}) {
-    const auto messages = "CREATE TABLE IF NOT EXISTS messages (id INTEGER PRIMARY KEY, text)" + kind;
-    const std::vector<Database::Schema> schemas = {
-        {.statements = {messages, "CREATE TABLE IF NOT EXISTS marks (message REFERENCES messages)"}},
-        {.statements = {"CREATE TABLE IF NOT EXISTS documents (id INTEGER PRIMARY KEY)"}, .copies = {"documents"}}};
+    const auto messages = "CREATE TABLE messages (id INTEGER PRIMARY KEY, text)" + kind;
+    std::vector<Database::Schema> schemas = {
+        {.room = "chat", .steps = {{.statements = {messages, "CREATE TABLE marks (message REFERENCES messages)"}}}},
+        {.room = "wiki",
+         .steps = {{.statements = {"CREATE TABLE documents (id INTEGER PRIMARY KEY)"}}},
+         .copies = {"documents"}}};
     auto start = [&] {
       auto database = Database::open(file).value();
       EXPECT_TRUE(database->prepare(schemas));
@@ -349,16 +383,19 @@ TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
     auto written = start()->transact([](auto& transaction) -> Result<> {
       TRY(transaction.run({"INSERT INTO documents VALUES (1)"}));
       for (int id = 1; id <= 1000; ++id) {
-        TRY(transaction.run({"INSERT INTO messages VALUES (?, hex(zeroblob(500)))", {id}}));
-        TRY(transaction.run({"INSERT INTO marks VALUES (?)", {id}}));
+        TRY(transaction.run({"INSERT INTO messages VALUES (?, hex(zeroblob(400)))", {id}}));
       }
+      TRY(transaction.run({"INSERT INTO marks SELECT id FROM messages"}));
       return {};
     });
     ASSERT_TRUE(written);
     std::fstream(file).seekp(std::streamoff(fs::file_size(file) / 2 / 4096 * 4096)).write(damaged.data(), 4096);
 
+    schemas[0].steps.push_back(
+        {.statements = {"ALTER TABLE messages ADD COLUMN sent", "UPDATE messages SET sent = 7"}});
     auto database = start();
-    auto length = numbers(*database, "SELECT sum(length(text)) / 1000 FROM messages").front();
+    EXPECT_EQ(numbers(*database, "SELECT DISTINCT sent FROM messages"), std::vector<std::int64_t>{7}) << kind;
+    auto length = numbers(*database, "SELECT sum(length(text)) / 800 FROM messages").front();
     EXPECT_GT(length, 990) << kind;
     EXPECT_LT(length, 1000) << kind;
     EXPECT_EQ(numbers(*database, "SELECT min(id) + max(id) FROM messages"), std::vector<std::int64_t>{1001}) << kind;

@@ -140,39 +140,41 @@ TEST(DocumentCopies, AreNoneOnceADamagedDatabaseHasBeenReplaced) {
   EXPECT_EQ(DocumentWriter::begin(database, Context(), account).value().tag(), "");
 }
 
-TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
+// The copies belonged to nobody, and come again. What the user has written doesn't.
+TEST(Schema, BringsFilesWithoutNumbersUpToDate) {
   fakes::Folder folder;
   auto database = Database::open(folder.path() / "cache.db").value();
-  ASSERT_TRUE(database->prepare(
-      {{.statements = {
-            "CREATE TABLE documents (row_id INTEGER PRIMARY KEY, tenant_id INTEGER, user_id INTEGER, id INTEGER)"}}}));
-  for (int start = 0; start < 2; ++start) ASSERT_TRUE(database->prepare({schema()}));
-  ASSERT_TRUE(database->run({"DROP TRIGGER documents_removed"}));
-  ASSERT_TRUE(
-      database->run({"CREATE TRIGGER documents_removed AFTER DELETE ON documents BEGIN SELECT no_such(); END"}));
-  ASSERT_TRUE(database->prepare({schema()}));
-  EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(2, "Idea")));
-  EXPECT_TRUE(database->run({"DELETE FROM documents"}));
-  EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
-}
-
-// They belonged to nobody. The documents are some time's work, and may already be the account's.
-TEST(Schema, ReplacesCopiesOfTheFirstVersionWhicheverThereAre) {
-  fakes::Folder folder;
-  auto database = Database::open(folder.path() / "cache.db").value();
-  ASSERT_TRUE(database->prepare({schema()}));
-  ASSERT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
-  for (std::string table : {"system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache"}) {
-    ASSERT_TRUE(database->run({"DROP TABLE " + table}));
-    ASSERT_TRUE(
-        database->run({fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, version INTEGER, body TEXT)", table)}));
-    ASSERT_TRUE(database->prepare({schema()}));
-    auto add = fmt::format("INSERT INTO {} (service, tenant_id, user_id, body) VALUES ('s', 1, 2, 'new')", table);
-    EXPECT_TRUE(database->run({add}));
+  auto run = [&](std::string_view statement) {
+    auto done = database->run({statement});
+    EXPECT_TRUE(done) << statement << ": " << done.error().text();
+  };
+  run("CREATE TABLE documents (id INTEGER PRIMARY KEY, tenant_id INTEGER, title TEXT)");
+  run("CREATE VIRTUAL TABLE documents_fts USING fts5 (title, content='documents', content_rowid='id')");
+  run("CREATE TRIGGER documents_removed AFTER DELETE ON documents BEGIN SELECT no_such(); END");
+  for (auto cache : {"system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache"}) {
+    run(fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY CHECK (id = 1), version INTEGER, body TEXT)", cache));
+    run(fmt::format("INSERT INTO {} VALUES (1, 1, 'old')", cache));
   }
-  std::int64_t documents = 0;
-  ASSERT_TRUE(database->read(Context(), {"SELECT count(*) FROM documents"}, into(documents, numberOf(0))));
-  EXPECT_EQ(documents, 1);
+  run(R"(CREATE TABLE pending_messages (id INTEGER PRIMARY KEY AUTOINCREMENT, conversation_id TEXT NOT NULL,
+           role TEXT NOT NULL, content TEXT NOT NULL, model TEXT, client_msg_id TEXT, created_at TEXT NOT NULL))");
+  run("INSERT INTO pending_messages (conversation_id, role, content, created_at) VALUES ('1', 'user', 'Hello', '')");
+
+  // The second time as builds left them that had today's tables, but no numbers yet.
+  for (int start = 0; start < 2; ++start) {
+    auto prepared = database->prepare({schema()});
+    ASSERT_TRUE(prepared) << prepared.error().text();
+    std::vector<std::string> waiting;
+    ASSERT_TRUE(database->read(Context(), {"SELECT content FROM pending_messages WHERE service IS NULL"},
+                               into(waiting, textOf(0))));
+    EXPECT_EQ(waiting, std::vector<std::string>{"Hello"});
+    for (auto cache : {"system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache"}) {
+      run(fmt::format("INSERT INTO {} (service, tenant_id, user_id, body) VALUES ('s', 1, 2, 'new')", cache));
+    }
+    EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
+    run("DELETE FROM documents");
+    EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
+    run("DROP TABLE schema_steps");
+  }
 }
 
 }  // namespace

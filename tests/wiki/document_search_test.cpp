@@ -217,22 +217,5 @@ TEST_F(WikiTest, ADamagedIndexGetsItsDocumentsBackBitByBit) {
   EXPECT_TRUE(database.run({"INSERT INTO documents_fts (documents_fts, rank) VALUES ('integrity-check', 1)"}));
 }
 
-TEST_F(WikiTest, AnIndexOfAnEarlierFormIsMadeAnew) {
-  sync({page(1, "Straße", "Größe")});
-  auto& database = bridge->database();
-  for (auto statement : {
-           "DROP TABLE documents_fts",
-           R"(CREATE VIRTUAL TABLE documents_fts USING fts5 (title, body_text, content='documents',
-                content_rowid='row_id', tokenize='porter anyscript unicode61'))",
-           "INSERT INTO documents_fts (rowid, title, body_text) VALUES (1, 'as it was', 'taken apart then')",
-       }) {
-    ASSERT_TRUE(database.run({statement}));
-  }
-  ASSERT_EQ(hasAllDocuments(database, context), true);
-  ASSERT_TRUE(database.prepare({schema()}));
-  ASSERT_TRUE(refillSearch(database, context));
-  EXPECT_EQ(idsOf(*wiki.search(context, "groesse", 0)), (Ids{1}));
-}
-
 }  // namespace
 }  // namespace pelora::wiki

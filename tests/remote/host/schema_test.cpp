@@ -11,16 +11,17 @@ namespace {
 TEST(Schema, KeepsWhatWaitsInFilesOfTheFirstVersion) {
   fakes::Folder folder;
   auto database = fakes::need(Database::open(folder.path() / "cache.db"));
-  fakes::need(database->prepare(
-      {{.statements = {
-            R"(CREATE TABLE remote_assistant_terminal_outbox (
+  for (auto statement : {
+           R"(CREATE TABLE remote_assistant_terminal_outbox (
                  event_id TEXT PRIMARY KEY, session_id INTEGER NOT NULL, host_id INTEGER NOT NULL,
                  command_json TEXT NOT NULL, event_json TEXT NOT NULL, terminal_state TEXT NOT NULL,
                  created_at TEXT NOT NULL, next_attempt_at TEXT NOT NULL, last_attempt_at TEXT,
                  attempt_count INTEGER NOT NULL DEFAULT 0, last_error TEXT, UNIQUE(session_id)))",
-            R"(INSERT INTO remote_assistant_terminal_outbox (event_id, session_id, host_id, command_json, event_json,
-                 terminal_state, created_at, next_attempt_at) VALUES ('e', 1, 1, '{}', '{}', 'completed', '', ''))"}}}));
-  for (int start = 0; start < 2; ++start) fakes::need(database->prepare({schema()}));
+           R"(INSERT INTO remote_assistant_terminal_outbox (event_id, session_id, host_id, command_json, event_json,
+                 terminal_state, created_at, next_attempt_at) VALUES ('e', 1, 1, '{}', '{}', 'completed', '', ''))"}) {
+    fakes::need(database->run({statement}));
+  }
+  fakes::need(database->prepare({schema()}));
 
   std::string status;
   fakes::need(database->read(

@@ -1,0 +1,37 @@
+#include "remote/host/schema.h"
+
+#include <gtest/gtest.h>
+
+#include "base/crypto.h"
+#include "base/secrets.h"
+#include "runtime/store.h"
+#include "wiki/schema.h"
+
+namespace pelora {
+namespace {
+
+std::string digestOf(const Database::Step& step) {
+  std::string all;
+  for (const auto& [table, columns] : step.renewed) all += fmt::format("{}{}", table, columns);
+  for (const auto& statement : step.statements) all += statement;
+  std::erase_if(all, [](char letter) { return letter == ' ' || letter == '\n'; });
+  return toHex(sha256(all)).substr(0, 16);
+}
+
+// Files that have a step never get what is changed in it, while those of all tests are fresh and do.
+TEST(Schema, StepsStayAsPeopleHaveThem) {
+  std::string steps;
+  for (const auto& schema : {wiki::schema(), runtime::schema(), remote::schema()}) {
+    for (std::size_t i = 0; i < schema.steps.size(); ++i) {
+      steps += fmt::format("{} {}: {}\n", schema.room, i + 1, digestOf(schema.steps[i]));
+    }
+  }
+  EXPECT_EQ(steps,
+            "wiki 1: 4aae6dc92069d102\n"
+            "runtime 1: 79c2d10036f7c561\n"
+            "remote 1: 5b6313827e9aadc8\n")
+      << "A step that people have stays as it is: what it lacks is a new one, which is added here.";
+}
+
+}  // namespace
+}  // namespace pelora
