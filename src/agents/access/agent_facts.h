@@ -28,9 +28,15 @@ struct SignInFile {
   std::string pathInShell() const;
 };
 
-// All that is known of an agent without its program. A new one begins here. Then it needs an adapter for AI turns
-// (provider_factories.cpp), a command line for runs without these (agent_command_line.cpp), its names in the service
-// (execution_protocol.cpp), and a way to install it (set_up.cpp).
+// What keeps the program of an agent from harm, outside of a container.
+enum class Guard {
+  none,       // it does what it likes, or has a sandbox of which nothing is known
+  questions,  // it asks the user first
+  sandbox,    // for all its commands, and it asks nobody
+};
+
+// All that is known of an agent without its program; what the program does is told in its folder of agents/adapters.
+// Whatever isn't said of a new agent, it can't do and doesn't get.
 struct AgentFacts {
   std::string name, label;
   std::string product;                       // "Claude Code"
@@ -44,8 +50,13 @@ struct AgentFacts {
   std::vector<std::string> loginArguments = {};  // sign in
   bool silentWhenSignedOut = false;
   std::optional<SignInFile> signIn = {};
+  std::string installLine = {};                   // for any shell; without one it comes with the desktop application
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that speaks with it
+  bool isEngine = false;                          // for models of any service, which requests name
+  bool canOnlyRead = false;                       // when it is told to
+  bool takesSessionID = false;                    // a UUID, for a session that begins; others choose it themselves
+  Guard guard = Guard::none;                      // in runs
   std::map<std::string, std::string> homes = {};  // variables, each with its path below the agent's own folder
   runtime::RuntimeCapabilities capabilities;
 };

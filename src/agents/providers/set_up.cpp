@@ -97,15 +97,6 @@ std::string agentIn(const http::Request& request) {
   return agentNamed(http::readJSON<AgentChoice>(request).value_or(AgentChoice()).cli);
 }
 
-// For any shell.
-std::string installLine(std::string_view agent) {
-  if (agent == "cursor") {
-    // Downloaded whole before any of it runs: half a script may do harm, and none would pass for a success.
-    return R"(bash -c 'script=$(curl -fsS https://cursor.com/install) && test "$script" && bash <<< "$script"')";
-  }
-  return fmt::format("npm install -g {}", agent == "codex" ? "@openai/codex" : "@anthropic-ai/claude-code");
-}
-
 // Where the agents will run.
 Command inUsersShell(const DevEnvironment& environment, const std::string& line) {
   auto command = environment.target == "wsl" ? wslLoginCommand(environment.distro, line)
@@ -208,13 +199,13 @@ void SetUp::handleSetupInstallCli(http::Request& request, http::ResponseWriter& 
 
 void SetUp::install(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
   if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
-  if (agent == "opencode") return http::writeError(reply, 400, "OpenCode is managed by the desktop installation");
+  const auto& [label, line] = std::tie(factsOf(agent).label, factsOf(agent).installLine);
+  if (line.empty()) return http::writeError(reply, 400, label + " is managed by the desktop installation");
   http::startEventStream(reply);
   // The context ends when nobody reads any more.
   auto tell = [&](const auto& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };
   auto tellLine = [&](std::string_view line) { tell(json::object("phase", "running", "line", line)); };
 
-  auto line = installLine(agent);
   tellLine("$ " + line);
   auto held = installing_.take(context);  // two would write into the same folders
   if (!held) return;
