@@ -18,7 +18,7 @@ struct ManagedCompatibility {
 // Where a program keeps the user's sign-in.
 struct SignInFile {
   std::string folder, name;         // in the user's home: ".codex", "auth.json"
-  std::string type;                 // what the service calls the content
+  std::string type, format;         // what the service calls the content
   std::string variable;             // names another folder to the program
   std::vector<std::string> others;  // variables with another sign-in, which the program would rather take
 
@@ -39,7 +39,10 @@ enum class Guard {
 // Whatever isn't said of a new agent, it can't do and doesn't get.
 struct AgentFacts {
   std::string name, label;
+  std::string adapterID;                     // what the service calls it: "codex-cli"
+  std::vector<std::string> backends;         // where the service can have it work, see ExecutionTarget
   std::string product;                       // "Claude Code"
+  std::string programLabel = {};             // "Codex CLI", where that isn't the same
   std::string provider;                      // of its models, as long as it hasn't listed them
   std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
   std::string fullNames = {};                // see runtime::ProviderInstance
@@ -53,6 +56,7 @@ struct AgentFacts {
   std::string installLine = {};                   // for any shell; without one it comes with the desktop application
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that speaks with it
+  bool hasFastTier = false;                       // answers sooner, for more money
   bool isEngine = false;                          // for models of any service, which requests name
   bool canOnlyRead = false;                       // when it is told to
   bool takesSessionID = false;                    // a UUID, for a session that begins; others choose it themselves

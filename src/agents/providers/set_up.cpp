@@ -1,6 +1,7 @@
 #include "agents/providers/set_up.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/execution_protocol.h"
 #include "agents/cli/agent_sign_in.h"
 #include "agents/cli/terminal_text.h"
 #include "agents/providers/provider_factories.h"
@@ -9,7 +10,6 @@
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
-#include "bridge/execution_protocol.h"
 #include "http/origins.h"
 #include "http/replies.h"
 
@@ -40,15 +40,20 @@ struct SetupAdapterView {
   }
 };
 
-struct AdaptersReply {
-  std::vector<SetupAdapterView> adapters = {
-      {"claude-code", "Claude Code", {"claude.credentials-json.v1"}, {"install", "login", "export-credential"}},
-      {"codex-cli", "Codex CLI", {"codex.auth-json.v1"}, {"install", "login", "export-credential"}},
-      {"opencode", "OpenCode", {"opencode.api-key.v1", "openrouter.api-key.v1"}, {"login"}},
-      {"cursor-agent", "Cursor", {}, {"install", "login"}},
-  };
-  void members(auto&& json) { json("adapters", adapters); }
-};
+SetupAdapterView viewOf(const AgentFacts& agent) {
+  SetupAdapterView view{.id = agent.adapterID,
+                        .label = agent.programLabel.empty() ? agent.product : agent.programLabel,
+                        .credentialFormats = {},
+                        .actions = {"login"}};
+  if (!agent.installLine.empty()) view.actions.insert(view.actions.begin(), "install");
+  if (agent.signIn) view.actions.emplace_back("export-credential");
+  for (const auto& backend : agent.backends) {
+    auto format = credentialFormat(&agent, backend);
+    bool isWanted = !format.empty() && (!agent.signIn || view.credentialFormats.empty());
+    if (isWanted) view.credentialFormats.push_back(std::move(format));
+  }
+  return view;
+}
 
 struct AdapterAction {
   std::string adapterID, action;
@@ -166,16 +171,17 @@ void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& re
 }
 
 void SetUp::handleSetupAdapters(http::Request& request, http::ResponseWriter& reply) {
-  AdaptersReply found;
+  std::vector<SetupAdapterView> adapters;
+  for (const auto& agent : allAgents()) adapters.push_back(viewOf(agent));
   std::vector<Question> questions;
-  for (auto& adapter : found.adapters) {
+  for (auto& adapter : adapters) {
     questions.push_back([&](const Context& context) {
       adapter.status = managedCLISetupStatus(launcher_, context, std::string(adapterCLI(adapter.id)));
       adapter.health = managedHealth(adapter.status, {});
     });
   }
   sideBySide(request.context, questions);
-  http::writeJSON(reply, 200, found);
+  http::writeJSON(reply, 200, json::object("adapters", adapters));
 }
 
 void SetUp::handleSetupAdapterAction(http::Request& request, http::ResponseWriter& reply) {
