@@ -47,7 +47,7 @@ struct AgentFacts {
   std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
   std::string fullNames = {};                // see runtime::ProviderInstance
   std::string program;
-  std::string DevEnvironment::*chosenPath;  // the program that the user has named
+  std::string DevEnvironment::*chosenPath = {};  // the program that the user has named
   ManagedCompatibility tried;
   std::vector<std::string> statusArguments;      // tell whether the user is signed in
   std::vector<std::string> loginArguments = {};  // sign in

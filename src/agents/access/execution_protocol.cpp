@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::size_t mostControls = 16, longestControl = 96;
 
-// The models that can plan a build, beside agents.
-constexpr std::pair<std::string_view, std::string_view> planners[] = {{"local-llama", "local"}, {"cloud-ai", "cloud"}};
-
 const AgentFacts* agentOf(std::string_view adapterID) {
   for (const auto& agent : allAgents()) {
     if (agent.adapterID == adapterID) return &agent;
@@ -72,10 +69,8 @@ Result<> validateTarget(const ExecutionTarget& target) {
 std::string_view adapterCLI(std::string_view adapterID) {
   auto id = text::trim(adapterID);
   if (const auto* agent = agentOf(id)) return agent->name;
-  for (auto [planner, program] : planners) {
-    if (planner == id) return program;
-  }
-  return {};
+  if (id == "local-llama") return "local";  // it and the next can plan a build
+  return id == "cloud-ai" ? "cloud" : "";
 }
 
 std::string credentialFormat(const AgentFacts* agent, std::string_view backend) {

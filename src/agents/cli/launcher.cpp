@@ -80,7 +80,8 @@ void refuseHiddenRepositories(Environment& environment) {
 }
 
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
-  return text::trimmed(environment.*factsOf(agent).chosenPath);
+  const auto path = factsOf(agent).chosenPath;
+  return path ? text::trimmed(environment.*path) : "";
 }
 
 CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {

@@ -55,23 +55,15 @@ SetupAdapterView viewOf(const AgentFacts& agent) {
   return view;
 }
 
-struct AdapterAction {
-  std::string adapterID, action;
-  bool consent = false;
-
-  void members(auto&& json) {
-    json("adapter_id", adapterID);
-    json("action", action);
-    json("consent", consent);
-  }
-};
-
-struct AgentChoice {
-  std::string cli;
+// Routes name the agent in two ways, and one of them also names what to do.
+struct Asked {
+  std::string cli, adapterID, action;
   bool consent = false;
 
   void members(auto&& json) {
     json("cli", cli);
+    json("adapter_id", adapterID);
+    json("action", action);
     json("consent", consent);
   }
 };
@@ -99,7 +91,7 @@ std::string agentNamed(std::string_view name) {
 }
 
 std::string agentIn(const http::Request& request) {
-  return agentNamed(http::readJSON<AgentChoice>(request).value_or(AgentChoice()).cli);
+  return agentNamed(http::readJSON<Asked>(request).value_or(Asked()).cli);
 }
 
 // Where the agents will run.
@@ -186,7 +178,7 @@ void SetUp::handleSetupAdapters(http::Request& request, http::ResponseWriter& re
 
 void SetUp::handleSetupAdapterAction(http::Request& request, http::ResponseWriter& reply) {
   auto refuse = [&](std::string_view text) { http::writeError(reply, 400, text); };
-  auto asked = http::readJSON<AdapterAction>(request);
+  auto asked = http::readJSON<Asked>(request);
   if (!asked) return refuse("invalid request");
   auto agent = agentNamed(adapterCLI(asked->adapterID));
   auto action = text::trim(asked->action);
@@ -259,7 +251,7 @@ void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWrit
 }
 
 void SetUp::handleSetupExportSubscription(http::Request& request, http::ResponseWriter& reply) {
-  auto asked = http::readJSON<AgentChoice>(request);
+  auto asked = http::readJSON<Asked>(request);
   if (!asked) return http::writeError(reply, 400, "invalid request");
   exportSubscription(request.context, agentNamed(asked->cli), asked->consent, reply);
 }
