@@ -11,8 +11,8 @@
 #include "bridge/configuration.h"
 #include "bridge/database.h"
 #include "bridge/device.h"
-#include "bridge/execution_protocol.h"
 #include "bridge/logs.h"
+#include "bridge/runtime_profile.h"
 
 namespace pelora {
 

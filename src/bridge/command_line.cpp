@@ -20,6 +20,13 @@ const char usage[] =
 
 namespace {
 
+Result<RuntimeProfile> parseRuntime(std::string_view name) {
+  for (auto profile : {RuntimeProfile::desktop, RuntimeProfile::hosted}) {
+    if (text::sameIgnoringCase(text::trim(name), nameOf(profile))) return profile;
+  }
+  return fail("unknown runtime profile {}", text::quote(name));
+}
+
 // Whether all of them can be meant together.
 Result<> check(const CommandLine& line) {
   bool isDaemon = line.mode == "daemon";

@@ -5,7 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "bridge/execution_protocol.h"
+#include "base/result.h"
+#include "bridge/runtime_profile.h"
 
 namespace pelora {
 

@@ -25,7 +25,14 @@ void handleInfo(Request&, ResponseWriter& reply, Bridge& bridge) {
 }
 
 void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {
-  http::writeJSON(reply, 200, capabilities(bridge.profile()));
+  std::vector<std::string_view> operations;
+  if (bridge.profile() == RuntimeProfile::desktop) {
+    operations = {"setup.adapters.discover", "setup.adapter.install", "setup.adapter.login",
+                  "setup.adapter.export-credential"};
+  }
+  http::writeJSON(reply, 200,
+                  json::object("ProtocolVersion", bridgeProtocolVersion, "Runtime", nameOf(bridge.profile()),
+                               "Operations", operations));
 }
 
 void handlePublicKey(Request&, ResponseWriter& reply, Bridge& bridge) {

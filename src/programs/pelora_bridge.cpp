@@ -86,7 +86,7 @@ struct Daemon {
   agents::OpencodeDriver opencodeDriver{bridge, launcher, broker, gateway, models};
   agents::ProgramDriver programDriver{launcher, gateway};
   agents::SandboxDriver sandboxDriver{launcher, gateway, models};
-  agents::AgentDrivers drivers{&sandboxDriver, &adapterDriver, &opencodeDriver, &programDriver};
+  agents::AgentDrivers drivers{&sandboxDriver, &opencodeDriver, &adapterDriver, &programDriver};
   agents::Runs runs{bridge, launcher, broker, answers, store, drivers};
   agents::Repositories repositories{bridge, [this](auto& folder) { return runs.registry().isCheckoutBusy(folder); }};
   agents::Roles roles{bridge, store, providers, skills};

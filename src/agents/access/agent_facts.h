@@ -18,7 +18,7 @@ struct ManagedCompatibility {
 // Where a program keeps the user's sign-in.
 struct SignInFile {
   std::string folder, name;         // in the user's home: ".codex", "auth.json"
-  std::string type;                 // what the service calls the content
+  std::string type, format;         // what the service calls the content
   std::string variable;             // names another folder to the program
   std::vector<std::string> others;  // variables with another sign-in, which the program would rather take
 
@@ -28,24 +28,39 @@ struct SignInFile {
   std::string pathInShell() const;
 };
 
-// All that is known of an agent without its program. A new one begins here. Then it needs an adapter for AI turns
-// (provider_factories.cpp), a command line for runs without these (agent_command_line.cpp), its names in the service
-// (execution_protocol.cpp), and a way to install it (set_up.cpp).
+// What keeps the program of an agent from harm, outside of a container.
+enum class Guard {
+  none,       // it does what it likes, or has a sandbox of which nothing is known
+  questions,  // it asks the user first
+  sandbox,    // for all its commands, and it asks nobody
+};
+
+// All that is known of an agent without its program; what the program does is told in its folder of agents/adapters.
+// Whatever isn't said of a new agent, it can't do and doesn't get.
 struct AgentFacts {
   std::string name, label;
+  std::string adapterID;                     // what the service calls it: "codex-cli"
+  std::vector<std::string> backends;         // where the service can have it work, see ExecutionTarget
   std::string product;                       // "Claude Code"
+  std::string programLabel = {};             // "Codex CLI", where that isn't the same
   std::string provider;                      // of its models, as long as it hasn't listed them
   std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
   std::string fullNames = {};                // see runtime::ProviderInstance
   std::string program;
-  std::string DevEnvironment::*chosenPath;  // the program that the user has named
+  std::string DevEnvironment::*chosenPath = {};  // the program that the user has named
   ManagedCompatibility tried;
   std::vector<std::string> statusArguments;      // tell whether the user is signed in
   std::vector<std::string> loginArguments = {};  // sign in
   bool silentWhenSignedOut = false;
   std::optional<SignInFile> signIn = {};
+  std::string installLine = {};                   // for any shell; without one it comes with the desktop application
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that speaks with it
+  bool hasFastTier = false;                       // answers sooner, for more money
+  bool isEngine = false;                          // for models of any service, which requests name
+  bool canOnlyRead = false;                       // when it is told to
+  bool takesSessionID = false;                    // a UUID, for a session that begins; others choose it themselves
+  Guard guard = Guard::none;                      // in runs
   std::map<std::string, std::string> homes = {};  // variables, each with its path below the agent's own folder
   runtime::RuntimeCapabilities capabilities;
 };

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "bridge/execution_protocol.h"
+#include "agents/access/execution_protocol.h"
 
 namespace pelora::agents {
 

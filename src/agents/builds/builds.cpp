@@ -180,7 +180,7 @@ Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildR
   if (request.workspace.empty()) return fail("workspace is required (supply Workspace or RepoURL)");
   TRY(choosePlanner(bridge_, models_, request));
   // Without an `execution` the key is for opencode, here as the planner: other agents work under their own sign-in.
-  bool isPlanners = !access.execution && access.cli != "opencode";
+  bool isPlanners = !access.execution && !factsOf(access.cli).isEngine;
   if (isPlanners) access.openRouterBaseURL = access.openRouterModel = access.openRouterSealedKey = "";
   request.caps.maxIterations = std::clamp<std::int64_t>(request.caps.maxIterations, 1, 10);
   request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, 1800);
@@ -205,7 +205,7 @@ Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildR
     record.localLoopPhase = request.localLoopPhase;
     record.task = text::firstLine(request.spec);
     record.mode = "autonomous";
-    if (record.cli != "opencode") record.model.clear();
+    if (!factsOf(record.cli).isEngine) record.model.clear();
     record.spec = request.spec;
     record.criteria = request.criteria;
     record.buildCmd = request.buildCmd;

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/turn_folder.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/cli/cli_errors.h"
@@ -69,7 +70,8 @@ ChatTurn::Ending ChatTurn::askAgent() {
   auto pictures = writePictures(resumed.has_value());
   if (!pictures) return couldNotStart(pictures.error());
 
-  auto session = resumed.value_or(AgentSessions::Session{.id = key && access.cli == "claude" ? newUUID() : ""});
+  bool isNamed = key && factsOf(access.cli).takesSessionID;
+  auto session = resumed.value_or(AgentSessions::Session{.id = isNamed ? newUUID() : ""});
   ProgramCall call{.turn = {.agent = access.cli,
                             .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
                             .prompt = std::move(prompt.text),

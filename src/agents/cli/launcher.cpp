@@ -39,22 +39,22 @@ std::string usualFolders() {
   return text::join(folders, ":");
 }
 
-// The OpenCode that comes with the desktop application.
-std::optional<fs::path> stagedOpenCodeBinary() {
+// The one that comes with the desktop application, which only OpenCode does.
+std::optional<fs::path> stagedProgram(const std::string& program) {
   auto named = environmentVariable("OPENCODE_DIR");
   fs::path folder = text::trim(named);
   if (folder.empty()) return {};
 #ifdef __aarch64__
-  auto forProcessor = "opencode-arm64";
+  constexpr auto processor = "-arm64";
 #else
-  auto forProcessor = "opencode-x64";
+  constexpr auto processor = "-x64";
 #endif
   std::vector<fs::path> candidates;
-  for (const auto* name : {forProcessor, "opencode"}) {
+  for (const auto& name : {program + processor, program}) {
     candidates.push_back(folder / "active" / name);
     candidates.push_back(folder / name);
   }
-  for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / "opencode");
+  for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / program);
   for (const auto& candidate : candidates) {
     if (auto found = findProgram(candidate.string(), {})) return found;
   }
@@ -80,7 +80,8 @@ void refuseHiddenRepositories(Environment& environment) {
 }
 
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
-  return text::trimmed(environment.*factsOf(agent).chosenPath);
+  const auto path = factsOf(agent).chosenPath;
+  return path ? text::trimmed(environment.*path) : "";
 }
 
 CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {
@@ -90,8 +91,7 @@ CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_vie
   bool viaWSL = environment.target == "wsl";
   if (viaWSL && !chosen.empty()) return {true, viaWSL, {}, environment.distro, chosen};
   if (viaWSL || !chosen.empty()) return resolveChecked(context, program, environment, chosen);
-  auto path = program == "opencode" ? stagedOpenCodeBinary() : std::nullopt;
-  if (!path) path = findOnHost(context, program);
+  auto path = findOnHost(context, program);
   return path ? CLILaunchMode{.found = true, .hostPath = *path} : CLILaunchMode();
 }
 
@@ -120,6 +120,7 @@ bool Launcher::works(const Context& context, const CLILaunchMode& mode, const st
 }
 
 std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
+  if (auto staged = stagedProgram(program)) return staged;
   auto look = [&] { return findProgram(program, environmentFor({}).get("PATH") + ":" + usualFolders()); };
   if (auto found = look()) return found;
   loginShell_.ask(context);
@@ -127,10 +128,13 @@ std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::
 }
 
 Result<fs::path> Launcher::resolveOpencodeBinary(const Context& context) {
-  auto found = stagedOpenCodeBinary();
-  if (!found) found = findOnHost(context, "opencode");
+  auto found = findOnHost(context, "opencode");
   if (!found) return fail("opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
   return *found;
+}
+
+bool Launcher::hasProgram(const Context& context, std::string_view agent) {
+  return factsOf(agent).isEngine ? resolveOpencodeBinary(context).has_value() : resolveCLILaunch(context, agent).found;
 }
 
 Command Launcher::newCLICommand(const Context& context, std::string_view agent,

@@ -29,11 +29,14 @@ class Launcher {
   // for one that isn't.
   CLILaunchMode resolveCLILaunch(const Context& context, std::string_view agent);
 
-  // Any program of this system, such as "node".
+  // Any program of this system, such as "node". One that comes with the desktop application goes before the user's own.
   std::optional<fs::path> findOnHost(const Context& context, const std::string& program);
 
-  // The one that comes with the desktop application, else the user's own.
+  // For runs, which start the one of this system whatever the developer environment says.
   Result<fs::path> resolveOpencodeBinary(const Context& context);
+
+  // Whether the agent can do runs.
+  bool hasProgram(const Context& context, std::string_view agent);
 
   // The agent's program for run() or Child. With `extra` variables it also gets the secret with which its tools reach
   // the bridge. A program that wasn't found fails to start.

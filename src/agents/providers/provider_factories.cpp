@@ -193,18 +193,17 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
     if (agent == "claude") known.clear();  // it hears instructions for one turn only, others remember them
   };
 
+  static const std::map<std::string, Built (*)(const Workshop&)> builders = {
+      {"claude", buildClaude}, {"codex", buildCodex}, {"cursor", buildCursor}, {"opencode", buildOpenCode}};
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, executable);
   AgentProvider::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
       .compatibility = facts.tried,
+      .build = [shop, build = builders.at(agent)] { return build(shop); },
       .place = place,
       .tellSkills = tellSkills,
   };
-  if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
-  if (agent == "codex") options.build = [shop] { return buildCodex(shop); };
-  if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
-  if (agent == "opencode") options.build = [shop] { return buildOpenCode(shop); };
   // Claude reads it anew for each turn.
   if (auto file = signInFile(executable); !file.empty() && agent != "claude") {
     options.signInChanged = [check = std::make_shared<files::ChangeCheck>(file)] { return check->changed(); };

@@ -53,10 +53,13 @@ void Providers::bootstrap(const Context& context) {
 }
 
 Result<> Providers::addAll(const Context& context) {
-  for (const auto& facts : allAgents()) expect(managedProviderInstance(facts, bridge_));
+  std::vector<fs::path> folders{"conversations", "claude/config", "codex/home"};
+  for (const auto& facts : allAgents()) {
+    expect(managedProviderInstance(facts, bridge_));
+    for (const auto& [variable, place] : facts.homes) folders.push_back(fs::path(facts.name) / place);
+  }
   auto root = managedProvidersFolder(*bridge_.config());
-  for (const auto* folder : {"conversations", "claude/config", "codex/home", "cursor/home", "opencode/config",
-                             "opencode/data", "opencode/cache"}) {
+  for (const auto& folder : folders) {
     TRY_IN("create managed provider directory", files::makeFolders(root / folder));
   }
   TRY(runtime::addBuiltInAdapters(*this, context, models_));
@@ -83,9 +86,8 @@ void Providers::refreshCatalogues(const Context& context) {
 void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const std::string& agent) {
   auto provider = managed(agent);
   if (!provider || Time::now() - provider->lastRefreshed() < 60s) return;
-  // Its program may have been installed since it was made. Cursor's keeps the sign-in that it has begun with, and
-  // nobody knows the file of that.
-  if (!provider->lastRefreshed() || agent == "cursor") return orLog(context, agent, rebuild(context, agent));
+  // Its program may have been installed since it was made, and may keep the sign-in that it has begun with.
+  if (!provider->lastRefreshed() || !factsOf(agent).signIn) return orLog(context, agent, rebuild(context, agent));
   (void)provider->refreshCatalogue(context.within(describeTime));  // its description tells how it went
 }
 

@@ -1,6 +1,7 @@
 #include "agents/providers/set_up.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/execution_protocol.h"
 #include "agents/cli/agent_sign_in.h"
 #include "agents/cli/terminal_text.h"
 #include "agents/providers/provider_factories.h"
@@ -9,7 +10,6 @@
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
-#include "bridge/execution_protocol.h"
 #include "http/origins.h"
 #include "http/replies.h"
 
@@ -40,33 +40,30 @@ struct SetupAdapterView {
   }
 };
 
-struct AdaptersReply {
-  std::vector<SetupAdapterView> adapters = {
-      {"claude-code", "Claude Code", {"claude.credentials-json.v1"}, {"install", "login", "export-credential"}},
-      {"codex-cli", "Codex CLI", {"codex.auth-json.v1"}, {"install", "login", "export-credential"}},
-      {"opencode", "OpenCode", {"opencode.api-key.v1", "openrouter.api-key.v1"}, {"login"}},
-      {"cursor-agent", "Cursor", {}, {"install", "login"}},
-  };
-  void members(auto&& json) { json("adapters", adapters); }
-};
-
-struct AdapterAction {
-  std::string adapterID, action;
-  bool consent = false;
-
-  void members(auto&& json) {
-    json("adapter_id", adapterID);
-    json("action", action);
-    json("consent", consent);
+SetupAdapterView viewOf(const AgentFacts& agent) {
+  SetupAdapterView view{.id = agent.adapterID,
+                        .label = agent.programLabel.empty() ? agent.product : agent.programLabel,
+                        .credentialFormats = {},
+                        .actions = {"login"}};
+  if (!agent.installLine.empty()) view.actions.insert(view.actions.begin(), "install");
+  if (agent.signIn) view.actions.emplace_back("export-credential");
+  for (const auto& backend : agent.backends) {
+    auto format = credentialFormat(&agent, backend);
+    bool isWanted = !format.empty() && (!agent.signIn || view.credentialFormats.empty());
+    if (isWanted) view.credentialFormats.push_back(std::move(format));
   }
-};
+  return view;
+}
 
-struct AgentChoice {
-  std::string cli;
+// Routes name the agent in two ways, and one of them also names what to do.
+struct Asked {
+  std::string cli, adapterID, action;
   bool consent = false;
 
   void members(auto&& json) {
     json("cli", cli);
+    json("adapter_id", adapterID);
+    json("action", action);
     json("consent", consent);
   }
 };
@@ -94,16 +91,7 @@ std::string agentNamed(std::string_view name) {
 }
 
 std::string agentIn(const http::Request& request) {
-  return agentNamed(http::readJSON<AgentChoice>(request).value_or(AgentChoice()).cli);
-}
-
-// For any shell.
-std::string installLine(std::string_view agent) {
-  if (agent == "cursor") {
-    // Downloaded whole before any of it runs: half a script may do harm, and none would pass for a success.
-    return R"(bash -c 'script=$(curl -fsS https://cursor.com/install) && test "$script" && bash <<< "$script"')";
-  }
-  return fmt::format("npm install -g {}", agent == "codex" ? "@openai/codex" : "@anthropic-ai/claude-code");
+  return agentNamed(http::readJSON<Asked>(request).value_or(Asked()).cli);
 }
 
 // Where the agents will run.
@@ -175,21 +163,22 @@ void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& re
 }
 
 void SetUp::handleSetupAdapters(http::Request& request, http::ResponseWriter& reply) {
-  AdaptersReply found;
+  std::vector<SetupAdapterView> adapters;
+  for (const auto& agent : allAgents()) adapters.push_back(viewOf(agent));
   std::vector<Question> questions;
-  for (auto& adapter : found.adapters) {
+  for (auto& adapter : adapters) {
     questions.push_back([&](const Context& context) {
       adapter.status = managedCLISetupStatus(launcher_, context, std::string(adapterCLI(adapter.id)));
       adapter.health = managedHealth(adapter.status, {});
     });
   }
   sideBySide(request.context, questions);
-  http::writeJSON(reply, 200, found);
+  http::writeJSON(reply, 200, json::object("adapters", adapters));
 }
 
 void SetUp::handleSetupAdapterAction(http::Request& request, http::ResponseWriter& reply) {
   auto refuse = [&](std::string_view text) { http::writeError(reply, 400, text); };
-  auto asked = http::readJSON<AdapterAction>(request);
+  auto asked = http::readJSON<Asked>(request);
   if (!asked) return refuse("invalid request");
   auto agent = agentNamed(adapterCLI(asked->adapterID));
   auto action = text::trim(asked->action);
@@ -208,13 +197,13 @@ void SetUp::handleSetupInstallCli(http::Request& request, http::ResponseWriter& 
 
 void SetUp::install(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
   if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
-  if (agent == "opencode") return http::writeError(reply, 400, "OpenCode is managed by the desktop installation");
+  const auto& [label, line] = std::tie(factsOf(agent).label, factsOf(agent).installLine);
+  if (line.empty()) return http::writeError(reply, 400, label + " is managed by the desktop installation");
   http::startEventStream(reply);
   // The context ends when nobody reads any more.
   auto tell = [&](const auto& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };
   auto tellLine = [&](std::string_view line) { tell(json::object("phase", "running", "line", line)); };
 
-  auto line = installLine(agent);
   tellLine("$ " + line);
   auto held = installing_.take(context);  // two would write into the same folders
   if (!held) return;
@@ -262,7 +251,7 @@ void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWrit
 }
 
 void SetUp::handleSetupExportSubscription(http::Request& request, http::ResponseWriter& reply) {
-  auto asked = http::readJSON<AgentChoice>(request);
+  auto asked = http::readJSON<Asked>(request);
   if (!asked) return http::writeError(reply, 400, "invalid request");
   exportSubscription(request.context, agentNamed(asked->cli), asked->consent, reply);
 }

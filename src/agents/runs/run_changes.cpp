@@ -1,5 +1,6 @@
 #include "agents/runs/run_changes.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/revisions.h"
@@ -93,8 +94,8 @@ Failure mergeUnderWay(const fs::path& folder) {
 Result<bool> commitInWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   const auto record = run.record();
   const fs::path worktree = record.folder();
-  bool wasInSandbox = record.cli == "codex" || record.isInContainer();
-  if (wasInSandbox) disarmRepositories(context, worktree, projectFolderOf(context, record));
+  bool mayHaveSandbox = factsOf(record.cli).guard != Guard::questions || record.isInContainer();
+  if (mayHaveSandbox) disarmRepositories(context, worktree, projectFolderOf(context, record));
   auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, worktree));
   if (left.head.branch.empty()) {
     TRY(returnToBranch(context, record));

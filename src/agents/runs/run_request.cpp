@@ -139,20 +139,16 @@ long mostRunsInContainers(const Config& config) {
 }
 
 Result<> checkModel(const ModelAccess& access) {
-  bool choosesItself = access.cli != "opencode" || normalizeEngineProvider(access.engineProvider) == "subscription";
+  bool choosesItself =
+      !factsOf(access.cli).isEngine || normalizeEngineProvider(access.engineProvider) == "subscription";
   if (choosesItself || !text::isBlank(access.openRouterModel)) return {};
   return fail("select a model for the opencode engine");
 }
 
 Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access) {
-  if (access.cli != "opencode") {
-    if (launcher.resolveCLILaunch(context, access.cli).found) return {};
-    return fail("{}", cliNotFoundMessage(access.cli));
-  }
-  if (!launcher.resolveOpencodeBinary(context)) {
-    return fail("opencode is not installed (update the desktop app to get the bundled engine)");
-  }
-  return checkModel(access);
+  if (launcher.hasProgram(context, access.cli)) return checkModel(access);
+  if (!factsOf(access.cli).isEngine) return fail("{}", cliNotFoundMessage(access.cli));
+  return fail("{} is not installed (update the desktop app to get the bundled engine)", access.cli);
 }
 
 // After a restart only the record is left. OpenCode without a stored key works with a local model, or with its own
@@ -161,7 +157,7 @@ ModelAccess accessOf(const AgentRun& agentRun) {
   if (auto inputs = agentRun.inputs(); !inputs->access.cli.empty()) return inputs->access;
   const auto run = agentRun.record();
   ModelAccess access{.cli = run.cli, .model = run.cliModel, .openRouterModel = run.model};
-  if (run.cli == "opencode" && !run.backendCredentialNeeded) {
+  if (factsOf(run.cli).isEngine && !run.backendCredentialNeeded) {
     access.engineProvider = run.model == run.cliModel ? "subscription" : "local";
   }
   return access;
@@ -189,7 +185,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   auto engine = TRY(chosenModel(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
                              .service = std::move(engine.service)};
-  if (request.isAsk() && (access.cli == "opencode" || !transport.empty())) {
+  if (request.isAsk() && (!factsOf(access.cli).canOnlyRead || !transport.empty())) {
     return fail(
         "this backend cannot run read-only; choose a different padlock setting, or use Claude or Codex on the host");
   }

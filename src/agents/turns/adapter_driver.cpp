@@ -165,7 +165,7 @@ bool AdapterDriver::takes(const RunRecord& run) const {
   bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
   // Codex can't make its sandbox there, and only ProgramDriver lets it work without one.
   if (bridge_.profile() == RuntimeProfile::hosted) return false;
-  return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
+  return hasSession && !hasOwnAccess && !run.isInContainer();
 }
 
 Result<> AdapterDriver::check(const RunRecord& run) const {

@@ -1,5 +1,6 @@
 #include "agents/turns/chosen_model.h"
 
+#include "agents/access/agent_facts.h"
 #include "base/text.h"
 #include "runtime/plain_completion.h"
 
@@ -7,7 +8,7 @@ namespace pelora::agents {
 
 Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access) {
   ChosenModel chosen{.model = text::trimmed(access.openRouterModel)};
-  if (access.cli == "opencode") {
+  if (factsOf(access.cli).isEngine) {
     chosen.provider = normalizeEngineProvider(access.engineProvider);
     if (chosen.provider == "subscription") {
       chosen.model = text::trim(access.model);

@@ -1,5 +1,6 @@
 #include "agents/turns/program_driver.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
@@ -15,9 +16,8 @@ constexpr ErrorKind forgottenSession{"forgotten session"};
 // too. One under a sign-in that was lent for the run can't go on later.
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
-  bool canResume = run.cli == "claude" || run.cli == "codex";
   bool isRemote = run.remoteSessionID != 0, isThreads = !run.location.empty() && run.conversationID != 0;
-  if (!canResume || (!isRemote && !isThreads)) return {};
+  if (!factsOf(run.cli).capabilities.resume || (!isRemote && !isThreads)) return {};
   if (!task.credentials->subscription.variables.empty()) return {};
   auto conversation = isRemote ? fmt::format("remote-{}", run.remoteSessionID) : std::to_string(run.conversationID);
   return AgentSessions::Key(run.account,
@@ -30,17 +30,19 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
   auto posture = normalizePosture(run.posture);
-  if (run.cli == "cursor" && !task.isReadOnly() && (posture == "ask" || posture == "auto-accept-edits")) {
-    return fail(notBegun, "Cursor can't ask for permissions here; choose Auto or Full access, or another agent");
+  const auto& agent = factsOf(run.cli);
+  if (agent.guard == Guard::none && !task.isReadOnly() && (posture == "ask" || posture == "auto-accept-edits")) {
+    return fail(notBegun, "{} can't ask for permissions here; choose Auto or Full access, or another agent",
+                agent.label);
   }
   const auto& access = task.inputs->access;
   auto key = sessionKey(task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto session = resumed.value_or(AgentSessions::Session{.id = key && run.cli == "claude" ? newUUID() : ""});
+  auto session = resumed.value_or(AgentSessions::Session{.id = key && agent.takesSessionID ? newUUID() : ""});
   auto tools = newMCPProcessContext(run.account, run.id, "", {});  // the run's stream takes what they show
   tools.runID = run.id;
-  // A hosted machine is there for nothing else, and mostly lacks what codex needs for a sandbox.
-  bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;
+  // A hosted machine is there for nothing else, and mostly lacks what an agent needs for its sandbox.
+  bool needsNoSandbox = agent.guard == Guard::sandbox && bridge.profile() == RuntimeProfile::hosted;
 
   CLITurn turn{.agent = run.cli,
                .access = task.isReadOnly() ? CLIAccess::read
@@ -64,7 +66,7 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   recordExpiredSession(*task.generation, task.thread);
   call.turn.prompt = task.inputs->earlier + task.prompt;
   call.turn.resume = false;
-  call.turn.session = run.cli == "claude" ? newUUID() : "";
+  call.turn.session = agent.takesSessionID ? newUUID() : "";
   call.turn.skills.clear();
   return attempt(context, task, call, key);
 }

@@ -132,7 +132,7 @@ Result<> Assistant::validateRemoteAssistantPayload(const Context& context, const
   const auto asked = withoutBlanks(payload);
   TRY(validateContent(asked));
   const auto& [harness, model] = std::tie(asked.harness, asked.model);
-  auto isThere = [&](std::string_view agent) { return launcher_.resolveCLILaunch(context, agent).found; };
+  auto isThere = [&](std::string_view agent) { return launcher_.hasProgram(context, agent); };
   auto need = [](bool found, std::string_view otherwise) -> Result<> {
     if (found) return {};
     return fail("{}", otherwise);
@@ -140,9 +140,7 @@ Result<> Assistant::validateRemoteAssistantPayload(const Context& context, const
   if (harness == "cli:codex") return need(isThere("codex"), "Codex CLI is not available");
   if (harness == "cli:claude") return need(isThere("claude"), "Claude CLI is not available");
   if (harness == "cli:cursor") return need(isThere("cursor"), "Cursor CLI is not available");
-  if (harness == "harness:opencode") {
-    return need(launcher_.resolveOpencodeBinary(context).has_value(), "OpenCode is not available");
-  }
+  if (harness == "harness:opencode") return need(isThere("opencode"), "OpenCode is not available");
   if (harness == "harness:local-llama") {
     auto models = capabilities_.remoteHostAdvertisement(context).localModels;
     return need(text::isOneOf(model, models), "requested local model is not advertised");

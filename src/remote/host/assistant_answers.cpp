@@ -135,13 +135,12 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
   variables.emplace_back(remoteSessionVariable, "1");
   auto config = launcher_.bridge().config();
   auto folder = TRY(agents::conversationFolder(*config, command.account, conversationOf(command)));
-  agents::ProgramCall call{
-      .turn = std::move(turn), .folder = std::move(folder), .variables = {variables.begin(), variables.end()}};
-  if (call.turn.agent != "opencode") {  // which takes no tools for a single turn
-    call.tools = newMCPProcessContext(command.account, conversation, nonce, scope);
-    call.tools->environment[noQuestionsVariable] = "1";
-    call.tools->environment[remoteSessionVariable] = "1";
-  }
+  agents::ProgramCall call{.turn = std::move(turn),
+                           .folder = std::move(folder),
+                           .variables = {variables.begin(), variables.end()},
+                           .tools = newMCPProcessContext(command.account, conversation, nonce, scope)};
+  call.tools->environment[noQuestionsVariable] = "1";
+  call.tools->environment[remoteSessionVariable] = "1";
 
   std::string said;
   agents::AgentListener listener(context, call.turn.agent,

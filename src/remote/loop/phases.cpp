@@ -1,5 +1,6 @@
 #include "remote/loop/phases.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
@@ -68,16 +69,14 @@ Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::R
 
 std::vector<std::string> Phases::localLoopEngines(const Context& context) {
   std::vector<std::string> engines;
-  for (auto agent : {"claude", "codex"}) {
-    if (launcher_.resolveCLILaunch(context, agent).found) engines.emplace_back(agent);
+  for (auto agent : {"claude", "codex", "opencode"}) {
+    if (launcher_.hasProgram(context, agent)) engines.emplace_back(agent);
   }
-  if (launcher_.resolveOpencodeBinary(context)) engines.emplace_back("opencode");
   return engines;
 }
 
 std::string Phases::localLoopPlanner(const std::string& engine) {
-  bool plansItself = engine == "claude" || engine == "codex";
-  return runtime::effectivePlanner(models_, plansItself ? engine : "");
+  return runtime::effectivePlanner(models_, agents::factsOf(engine).isEngine ? "" : engine);
 }
 
 // The clone of the phase's repository, with `branch` checked out as origin has it; an empty one becomes the default.
@@ -123,7 +122,7 @@ Result<LocalLoopScopeOutcome> Phases::scope(const Context& context, const CodeAg
 agents::BuildRequest Phases::baseRequest(const CodeAgentLocalLoopRun& phase, std::string baseBranch) {
   const auto gate = phase.gate.value_or(CodeAgentLocalLoopGate());
   auto engine = agents::normalizeCLI(phase.engine);
-  return {.access = {.cli = engine, .engineProvider = engine == "opencode" ? "subscription" : ""},
+  return {.access = {.cli = engine, .engineProvider = "subscription"},
           .planner = {.planner = localLoopPlanner(engine)},
           .repoURL = text::trimmed(phase.repoURL),
           .baseBranch = std::move(baseBranch),

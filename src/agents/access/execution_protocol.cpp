@@ -1,45 +1,23 @@
-#include "bridge/execution_protocol.h"
+#include "agents/access/execution_protocol.h"
 
 #include <algorithm>
 
+#include "agents/access/agent_facts.h"
 #include "base/text.h"
+#include "bridge/runtime_profile.h"
 
-namespace pelora {
+namespace pelora::agents {
 
 namespace {
 
 constexpr std::size_t mostControls = 16, longestControl = 96;
 
-struct Adapter {
-  std::string_view id, program;
-};
-constexpr Adapter adapters[] = {
-    {"claude-code", "claude"},  {"codex-cli", "codex"},   {"opencode", "opencode"},
-    {"cursor-agent", "cursor"}, {"local-llama", "local"}, {"cloud-ai", "cloud"},
-};
-
-// Where each adapter can run, and in what form it takes a credential there.
-struct Backend {
-  std::string_view adapter, id, credentialFormat;
-};
-constexpr Backend backends[] = {
-    {"claude-code", "", "claude.credentials-json.v1"},
-    {"claude-code", "ambient", "claude.credentials-json.v1"},
-    {"claude-code", "openrouter", "openrouter.api-key.v1"},
-    {"codex-cli", "", "codex.auth-json.v1"},
-    {"codex-cli", "ambient", "codex.auth-json.v1"},
-    {"codex-cli", "openrouter", "openrouter.api-key.v1"},
-    {"opencode", "local", ""},
-    {"opencode", "ambient", ""},
-    {"opencode", "openrouter", "openrouter.api-key.v1"},
-    {"opencode", "opencode-go", "opencode.api-key.v1"},
-    {"cursor-agent", "", ""},
-    {"cursor-agent", "ambient", ""},
-    {"local-llama", "", ""},
-    {"local-llama", "ambient", ""},
-    {"cloud-ai", "", ""},
-    {"cloud-ai", "ambient", ""},
-};
+const AgentFacts* agentOf(std::string_view adapterID) {
+  for (const auto& agent : allAgents()) {
+    if (agent.adapterID == adapterID) return &agent;
+  }
+  return nullptr;
+}
 
 bool sameHarness(const ExecutionTarget& a, const ExecutionTarget& b) {
   return a.adapterID == b.adapterID && a.backendID == b.backendID;
@@ -75,42 +53,30 @@ bool credentialAllowed(const ExecutionTarget& target, std::string_view format) {
 Result<> validateTarget(const ExecutionTarget& target) {
   auto adapter = text::trim(target.adapterID);
   if (adapterCLI(adapter).empty()) return fail("adapter is not supported");
-  auto backend = std::find_if(std::begin(backends), std::end(backends),
-                              [&](const Backend& row) { return row.adapter == adapter && row.id == target.backendID; });
-  if (backend == std::end(backends)) return fail("backend is not supported");
-  if (!target.serviceTier.empty() && (target.serviceTier != "fast" || adapter != "codex-cli")) {
-    return fail("service tier is not supported");
-  }
+  const auto* agent = agentOf(adapter);
+  const auto backends = agent ? agent->backends : std::vector<std::string>{"", "ambient"};
+  if (!text::isOneOf(target.backendID, backends)) return fail("backend is not supported");
+  bool isFast = agent && agent->hasFastTier && target.serviceTier == "fast";
+  if (!target.serviceTier.empty() && !isFast) return fail("service tier is not supported");
   if (!controlsAllowed(target)) return fail("model control is not supported");
   if (!endpointAllowed(target)) return fail("endpoint is not supported");
-  if (!credentialAllowed(target, backend->credentialFormat)) return fail("credential is not supported");
+  if (!credentialAllowed(target, credentialFormat(agent, target.backendID))) return fail("credential is not supported");
   return {};
 }
 
 }  // namespace
 
-std::string_view nameOf(RuntimeProfile profile) { return profile == RuntimeProfile::hosted ? "hosted" : "desktop"; }
-
-Result<RuntimeProfile> parseRuntime(std::string_view name) {
-  for (auto profile : {RuntimeProfile::desktop, RuntimeProfile::hosted}) {
-    if (text::sameIgnoringCase(text::trim(name), nameOf(profile))) return profile;
-  }
-  return fail("unknown runtime profile {}", text::quote(name));
-}
-
-CapabilityDocument capabilities(RuntimeProfile profile) {
-  CapabilityDocument document{.runtime = std::string(nameOf(profile)), .operations = {}};
-  if (profile == RuntimeProfile::desktop) {
-    document.operations = {"setup.adapters.discover", "setup.adapter.install", "setup.adapter.login",
-                           "setup.adapter.export-credential"};
-  }
-  return document;
-}
-
 std::string_view adapterCLI(std::string_view adapterID) {
   auto id = text::trim(adapterID);
-  auto found = std::find_if(std::begin(adapters), std::end(adapters), [&](const Adapter& row) { return row.id == id; });
-  return found == std::end(adapters) ? std::string_view() : found->program;
+  if (const auto* agent = agentOf(id)) return agent->name;
+  if (id == "local-llama") return "local";  // it and the next can plan a build
+  return id == "cloud-ai" ? "cloud" : "";
+}
+
+std::string credentialFormat(const AgentFacts* agent, std::string_view backend) {
+  if (backend == "openrouter") return "openrouter.api-key.v1";
+  if (backend == "opencode-go") return "opencode.api-key.v1";
+  return agent && agent->signIn ? agent->signIn->format : "";
 }
 
 bool needsCredential(const ExecutionTarget& target) {
@@ -135,4 +101,4 @@ Result<> validateExecution(const BuildExecution& execution) {
   return {};
 }
 
-}  // namespace pelora
+}  // namespace pelora::agents

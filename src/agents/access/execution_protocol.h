@@ -4,37 +4,20 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/json.h"
 #include "base/result.h"
 
-// What the service and a bridge agree on: which operations a bridge offers, and where the work of a
-// request shall run.
-namespace pelora {
+// Where the work of a request shall run, as the service says it.
+namespace pelora::agents {
 
-inline constexpr int bridgeProtocolVersion = 2;
-
-enum class RuntimeProfile { desktop, hosted };
-std::string_view nameOf(RuntimeProfile profile);
-
-Result<RuntimeProfile> parseRuntime(std::string_view name);  // in any case
-
-struct CapabilityDocument {
-  int protocolVersion = bridgeProtocolVersion;
-  std::string runtime;
-  std::vector<std::string> operations;
-
-  void members(auto&& json) {
-    json("ProtocolVersion", protocolVersion);
-    json("Runtime", runtime);
-    json("Operations", operations);
-  }
-};
-CapabilityDocument capabilities(RuntimeProfile profile);
+struct AgentFacts;
 
 // The program word of an adapter ("codex-cli" is `codex`); empty for an unknown one.
 std::string_view adapterCLI(std::string_view adapterID);
+
+// In what form the agent takes a credential at that backend; empty for none.
+std::string credentialFormat(const AgentFacts* agent, std::string_view backend);
 
 // The public addresses of the two backends that an agent reaches with a credential of the user's.
 inline constexpr std::string_view openRouterAPIBase = "https://openrouter.ai/api/v1";
@@ -88,4 +71,4 @@ struct BuildExecution {
 
 Result<> validateExecution(const BuildExecution& execution);
 
-}  // namespace pelora
+}  // namespace pelora::agents

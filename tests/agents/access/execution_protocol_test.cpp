@@ -1,8 +1,8 @@
+#include "agents/access/execution_protocol.h"
+
 #include <gtest/gtest.h>
 
-#include "bridge/execution_protocol.h"
-
-namespace pelora {
+namespace pelora::agents {
 namespace {
 
 // Merges `change` into a selection that is right: opencode with the user's own key.
@@ -54,4 +54,4 @@ TEST(ExecutionProtocol, AcceptsOnlyWhatAnAdapterCanDo) {
 }
 
 }  // namespace
-}  // namespace pelora
+}  // namespace pelora::agents
