@@ -46,6 +46,8 @@ struct AgentFacts {
   std::optional<SignInFile> signIn = {};
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that speaks with it
+  bool addsVersion = false;                       // to the address of a model service
+  bool hasFastTier = false;                       // answers sooner, for more money
   std::map<std::string, std::string> homes = {};  // variables, each with its path below the agent's own folder
   runtime::RuntimeCapabilities capabilities;
 };

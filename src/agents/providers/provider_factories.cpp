@@ -2,11 +2,11 @@
 
 #include "agents/adapters/claude/claude_adapter.h"
 #include "agents/adapters/codex/codex_adapter.h"
-#include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/adapters/codex/codex_settings.h"
 #include "agents/adapters/cursor/cursor_adapter.h"
 #include "agents/adapters/opencode/opencode_adapter.h"
+#include "agents/adapters/opencode/opencode_plugins.h"
 #include "agents/adapters/opencode/opencode_rules.h"
-#include "agents/cli/opencode_plugins.h"
 #include "agents/cli/opencode_server.h"
 #include "agents/turns/conversation_folders.h"
 #include "agents/turns/run_tool_context.h"
