@@ -120,11 +120,9 @@ class CodexAgent : public CodingAgent {
   }
 
   Result<std::vector<std::string>> settingsFor(const Context&, const fs::path& folder) const override {
-    std::string projects;
-    for (const auto& project : codexProjectsAt(folder)) {
-      projects += fmt::format("{}{}={{trust_level=\"untrusted\"}}", projects.empty() ? "" : ",", json::encode(project));
-    }
-    std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", projects)};
+    auto projects = codexProjectsAt(folder);
+    for (auto& project : projects) project = json::encode(project) + R"(={trust_level="untrusted"})";
+    std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", text::join(projects, ","))};
     if (!pythonEnvironmentOf(folder).empty()) words.insert(words.end(), {"-c", "allow_login_shell=false"});
     return words;
   }
