@@ -37,6 +37,7 @@ struct AgentFacts {
   std::string provider;                      // of its models, as long as it hasn't listed them
   std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
   std::string fullNames = {};                // see runtime::ProviderInstance
+  bool addsVersion = false;                  // to the address of a model service
   std::string program;
   std::string DevEnvironment::*chosenPath;  // the program that the user has named
   ManagedCompatibility tried;
@@ -46,8 +47,6 @@ struct AgentFacts {
   std::optional<SignInFile> signIn = {};
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that speaks with it
-  bool addsVersion = false;                       // to the address of a model service
-  bool hasFastTier = false;                       // answers sooner, for more money
   std::map<std::string, std::string> homes = {};  // variables, each with its path below the agent's own folder
   runtime::RuntimeCapabilities capabilities;
 };

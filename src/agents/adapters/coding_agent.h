@@ -113,6 +113,9 @@ class CodingAgent {
   // The command line for one turn.
   virtual CLIInvocation invocation(const CLITurn& turn) const = 0;
 
+  // Whether that can name a tool server.
+  virtual bool takesTools() const { return false; }
+
   // What must stand before these arguments in this folder. Fails where the program would run what the folder brings.
   virtual Result<std::vector<std::string>> settingsFor(const Context&, const fs::path&) const {
     return std::vector<std::string>();

@@ -24,7 +24,7 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
   Provisions provisions{.lent = {service, {}}, .tools = {}};
   auto mode = launcher.resolveCLILaunch(context, agent);
   if (!mode.viaWSL) provisions.lent = TRY(gateway.lend(agent, service));
-  if (!call.tools) return provisions;
+  if (!call.tools || !codingAgent(agent).takesTools()) return provisions;
   provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, *call.tools));
   return provisions;
 }

@@ -1,3 +1,4 @@
+#include "agents/access/agent_facts.h"
 #include "agents/adapters/coding_agent.h"
 #include "base/text.h"
 
@@ -82,6 +83,12 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
     }
     EXPECT_EQ(text::join(invocation.arguments, "|"), arguments);
     EXPECT_EQ(invocation.input, input);
+  }
+}
+
+TEST(AgentCommandLine, IsKnownForEachAgent) {
+  for (const auto& agent : allAgents()) {
+    EXPECT_FALSE(codingAgent(agent.name).invocation({.agent = agent.name, .prompt = "hi"}).arguments.empty());
   }
 }
 
