@@ -6,7 +6,7 @@
 #include "agents/access/model_gateway.h"
 #include "agents/access/ruleset.h"
 #include "agents/access/turn_folder.h"
-#include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/adapters/codex/codex_settings.h"
 #include "agents/builds/builds.h"
 #include "agents/chat/chat.h"
 #include "agents/providers/providers.h"

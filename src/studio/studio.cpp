@@ -1,7 +1,7 @@
 #include "studio/studio.h"
 
 #include "agents/access/agent_facts.h"
-#include "agents/turns/agent_command_line.h"
+#include "agents/adapters/coding_agent.h"
 #include "base/json_object.h"
 #include "bridge/generations.h"
 #include "chat/chat_streams.h"

@@ -42,6 +42,7 @@ const std::vector<AgentFacts>& allAgents() {
        .provider = "anthropic",
        .ownChoices = {"claude-code-cli", "default"},
        .fullNames = "claude-",
+       .addsVersion = true,
        .program = "claude",
        .chosenPath = &DevEnvironment::claudePath,
        .tried = {"2.0.0", "2.1.224"},

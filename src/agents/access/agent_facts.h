@@ -46,6 +46,7 @@ struct AgentFacts {
   std::string provider;                      // of its models, as long as it hasn't listed them
   std::vector<std::string> ownChoices = {};  // model names that mean the program's own default
   std::string fullNames = {};                // see runtime::ProviderInstance
+  bool addsVersion = false;                  // to the address of a model service
   std::string program;
   std::string DevEnvironment::*chosenPath = {};  // the program that the user has named
   ManagedCompatibility tried;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/access/agent_facts.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -58,33 +59,13 @@ Result<ModelService> unsealOpenRouter(Bridge& bridge, const ModelAccess& access)
                      "opencode: could not unseal the OpenRouter key (re-register this device?)");
 }
 
-// Claude adds the version to an address by itself, codex doesn't. Other services' addresses are for the user to know.
+// Other services' addresses are for the user to know.
 std::string openRouterAddress(std::string_view cli, std::string_view baseURL) {
   auto base = baseURL;
   while (base.ends_with('/')) base.remove_suffix(1);
   auto unversioned = openRouterAPIBase.substr(0, openRouterAPIBase.size() - version.size());
   if (base != openRouterAPIBase && base != unversioned) return std::string(baseURL);
-  return std::string(cli == "claude" ? unversioned : openRouterAPIBase);
-}
-
-std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const ModelService& service) {
-  if (!service.active()) return {};
-  if (cli == "codex") return {{"OPENROUTER_API_KEY", service.apiKey}};
-  if (cli != "claude") return {};
-  return {{"ANTHROPIC_BASE_URL", openRouterAddress(cli, service.baseURL)},
-          {"ANTHROPIC_AUTH_TOKEN", service.apiKey},
-          {"ANTHROPIC_API_KEY", ""},  // one that this process has would be sent instead
-          {"ANTHROPIC_MODEL", service.model}};
-}
-
-std::vector<std::string> openRouterCLIArgs(std::string_view cli, const ModelService& service) {
-  if (cli != "codex" || !service.active()) return {};
-  return {"-c",      "model_provider=openrouter",
-          "-c",      R"(model_providers.openrouter.name="OpenRouter")",
-          "-c",      "model_providers.openrouter.base_url=" + text::quote(openRouterAddress(cli, service.baseURL)),
-          "-c",      R"(model_providers.openrouter.env_key="OPENROUTER_API_KEY")",
-          "-c",      R"(model_providers.openrouter.wire_api="responses")",
-          "--model", service.model};
+  return std::string(factsOf(cli).addsVersion ? unversioned : openRouterAPIBase);
 }
 
 }  // namespace pelora::agents

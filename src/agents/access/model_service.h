@@ -1,9 +1,7 @@
 #pragma once
 
-#include <map>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "agents/access/model_access.h"
 #include "bridge/bridge.h"
@@ -34,10 +32,5 @@ Result<ModelService> unsealOpenRouter(Bridge& bridge, const ModelAccess& access)
 
 // The service's address in the form that the program takes; that of OpenRouter has two.
 std::string openRouterAddress(std::string_view cli, std::string_view baseURL);
-
-// What the program needs for an active service. Its key is in the variables only: anybody may read the arguments of
-// a process.
-std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const ModelService& service);
-std::vector<std::string> openRouterCLIArgs(std::string_view cli, const ModelService& service);
 
 }  // namespace pelora::agents

@@ -1,11 +1,23 @@
 #pragma once
 
+#include "agents/adapters/approvals.h"
+#include "agents/adapters/turn_needs.h"
 #include "runtime/protocol/adapter.h"
 
 namespace pelora::agents {
 
 // The agent's program had ended before the turn began: a new adapter can do it.
 inline constexpr ErrorKind programEnded{"program ended"};
+
+struct AdapterOptions {
+  runtime::ProviderInstance instance;  // as the agent shall describe itself
+  std::string workingDirectory;        // for turns that name none; as the agent sees it
+
+  // Without the first there are no attachments, without the second no tools but the agent's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
+  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
+};
 
 // One of the user's agent programs as a provider of AI turns. Nobody may call its turns after it has gone.
 class AgentAdapter : public runtime::Adapter {
@@ -17,6 +29,17 @@ class AgentAdapter : public runtime::Adapter {
   // Whether a model service has refused the sign-in that the program has. It may keep that one until it ends, whatever
   // the user does, so the next turns are for a new program.
   virtual bool refused() const { return false; }
+
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
+    return begin(context, request, false);
+  }
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
+    return begin(context, request, true);
+  }
+
+ protected:
+  virtual Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
+                                               bool resumed) = 0;
 };
 
 }  // namespace pelora::agents

@@ -4,6 +4,7 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/builds/build_worker.h"
 #include "agents/builds/result_callback.h"
 #include "agents/cli/cli_errors.h"
@@ -16,7 +17,6 @@
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_request.h"
-#include "agents/turns/agent_command_line.h"
 #include "agents/turns/chosen_model.h"
 #include "base/json_object.h"
 #include "base/tasks.h"

@@ -1,8 +1,8 @@
 #include "agents/chat/chat.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/chat/edit_proposals.h"
-#include "agents/turns/agent_command_line.h"
 #include "agents/turns/conversation_folders.h"
 #include "base/secrets.h"
 #include "bridge/daemon_calls.h"

@@ -2,11 +2,11 @@
 
 #include "agents/adapters/claude/claude_adapter.h"
 #include "agents/adapters/codex/codex_adapter.h"
-#include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/adapters/codex/codex_settings.h"
 #include "agents/adapters/cursor/cursor_adapter.h"
 #include "agents/adapters/opencode/opencode_adapter.h"
+#include "agents/adapters/opencode/opencode_plugins.h"
 #include "agents/adapters/opencode/opencode_rules.h"
-#include "agents/cli/opencode_plugins.h"
 #include "agents/cli/opencode_server.h"
 #include "agents/turns/conversation_folders.h"
 #include "agents/turns/run_tool_context.h"
@@ -51,14 +51,10 @@ class BrokerApprovals : public Approvals {
 struct Workshop {
   Launcher& launcher;
   ManagedExecutable executable;
-  runtime::ProviderInstance base;
   fs::path folder;  // where the program starts, above those of the conversations
-  LoadFile attachment;
-  GiveTools tools;
-  std::shared_ptr<Approvals> approvals;
+  AdapterOptions common;
 
   Bridge& bridge() const { return launcher.bridge(); }
-  std::string folderForAgent() const { return cliExecutablePath(executable.mode, folder); }
 
   Command command(const std::vector<std::string>& arguments) const {
     return managedCLICommand(launcher, executable, arguments, folder);
@@ -76,38 +72,20 @@ using Built = Result<std::shared_ptr<AgentAdapter>>;
 Built buildClaude(const Workshop& shop) {
   auto command = TRY(managedClaudeHelperCommand(shop.launcher, shop.bridge().context(), shop.executable,
                                                 resolveManagedClaudeHelper(), shop.folder));
-  return TRY(ClaudeAdapter::start({.instance = shop.base,
-                                   .command = std::move(command),
-                                   .workingDirectory = shop.folderForAgent(),
-                                   .errorOutput = shop.log("claude-helper"),
-                                   .attachment = shop.attachment,
-                                   .tools = shop.tools,
-                                   .approvals = shop.approvals}));
+  return TRY(ClaudeAdapter::start({shop.common, std::move(command), shop.log("claude-helper")}));
 }
 
 Built buildCodex(const Workshop& shop) {
-  auto instance = shop.base;
-  instance.provider = "codex";
-  auto diagnostic = [&bridge = shop.bridge()](std::string_view line) { bridge.managedRuntimeLogf("{}", line); };
-  return TRY(CodexAdapter::start({.instance = std::move(instance),
-                                  .command = shop.command({"-c", noCodexSnapshots, "app-server"}),
-                                  .workingDirectory = shop.folderForAgent(),
-                                  .errorOutput = shop.log("codex-app-server"),
-                                  .diagnostic = diagnostic,
-                                  .attachment = shop.attachment,
-                                  .tools = shop.tools,
-                                  .approvals = shop.approvals}));
+  CodexOptions options{shop.common, shop.command({"-c", noCodexSnapshots, "app-server"}), shop.log("codex-app-server")};
+  options.instance.provider = "codex";
+  options.diagnostic = [&bridge = shop.bridge()](std::string_view line) { bridge.managedRuntimeLogf("{}", line); };
+  return TRY(CodexAdapter::start(std::move(options)));
 }
 
 Built buildCursor(const Workshop& shop) {
-  return TRY(CursorAdapter::start({.instance = shop.base,
-                                   .command = shop.command({"acp"}),
-                                   .workingDirectory = shop.folderForAgent(),
-                                   .resumeVerified = shop.executable.verified,
-                                   .errorOutput = shop.log("cursor-acp"),
-                                   .attachment = shop.attachment,
-                                   .tools = shop.tools,
-                                   .approvals = shop.approvals}));
+  CursorOptions options{shop.common, shop.command({"acp"}), shop.log("cursor-acp")};
+  options.resumeVerified = shop.executable.verified;
+  return TRY(CursorAdapter::start(std::move(options)));
 }
 
 // An adapter with a server of its own: one that has a newer sign-in may start while this one finishes its turns.
@@ -122,20 +100,14 @@ Built buildOpenCode(const Workshop& shop) {
   auto own = std::make_shared<OpenCode>();
   own->server = std::make_unique<ManagedOpenCodeServer>(shop.launcher, std::move(options));
   auto& server = *own->server;
-  auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
+  OpencodeOptions settings{shop.common, [&server](const Context& context) { return server.ensure(context); }};
+  settings.idle = [&server] { server.endLeftCommands(); };
+  settings.checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
     // What other agents have written in a conversation without asking, OpenCode would run.
     bool isOwn = fs::path(folder).parent_path() == own;
     return isOwn ? clearOpencodePlugins(context, folder) : refuseOpencodePlugins(context, folder);
   };
-  own->adapter = std::make_shared<OpencodeAdapter>(
-      OpencodeOptions{.instance = shop.base,
-                      .workingDirectory = shop.folderForAgent(),
-                      .server = [&server](const Context& context) { return server.ensure(context); },
-                      .idle = [&server] { server.endLeftCommands(); },
-                      .checkFolder = checkFolder,
-                      .attachment = shop.attachment,
-                      .tools = shop.tools,
-                      .approvals = shop.approvals});
+  own->adapter = std::make_shared<OpencodeAdapter>(std::move(settings));
   server.restWhen([used = std::weak_ptr(own->adapter)] {
     auto agent = used.lock();
     return !agent || !agent->hasTurns();
@@ -184,8 +156,9 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
     return loader.load(caller, accountOfTurn(request), reference);
   };
   auto place = [&bridge, mode = executable.mode](auto& request) { return giveFolder(request, *bridge.config(), mode); };
-  const Workshop shop{launcher,   executable, managedProviderInstance(facts, bridge),   folder,
-                      attachment, tools,      std::make_shared<BrokerApprovals>(broker)};
+  AdapterOptions common{managedProviderInstance(facts, bridge), cliExecutablePath(executable.mode, folder), attachment,
+                        tools, std::make_shared<BrokerApprovals>(broker)};
+  const Workshop shop{launcher, executable, folder, std::move(common)};
 
   auto tellSkills = [&launcher, agent](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
     if (!needsTools(request)) return;
@@ -197,7 +170,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
       {"claude", buildClaude}, {"codex", buildCodex}, {"cursor", buildCursor}, {"opencode", buildOpenCode}};
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, executable);
   AgentProvider::Options options{
-      .base = shop.base,
+      .base = shop.common.instance,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
       .compatibility = facts.tried,
       .build = [shop, build = builders.at(agent)] { return build(shop); },

@@ -1,8 +1,8 @@
 #include "agents/providers/terminals.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/providers/provider_login.h"
-#include "agents/turns/agent_command_line.h"
 #include "agents/turns/conversation_folders.h"
 #include "base/json_object.h"
 #include "base/queue.h"

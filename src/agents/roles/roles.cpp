@@ -1,8 +1,8 @@
 #include "agents/roles/roles.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/roles/role_turn.h"
-#include "agents/turns/agent_command_line.h"
 #include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {

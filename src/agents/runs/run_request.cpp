@@ -4,9 +4,9 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
-#include "agents/turns/agent_command_line.h"
 #include "agents/turns/chosen_model.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/paths.h"

@@ -3,9 +3,9 @@
 #include <string>
 
 #include "agents/access/model_gateway.h"
-#include "agents/turns/agent_command_line.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/turns/agent_driver.h"
-#include "agents/turns/chosen_model.h"
+#include "models/models.h"
 
 namespace pelora::agents {
 
@@ -23,17 +23,10 @@ class SandboxAgent {
   Result<CLIInvocation> invocation(ModelGateway& gateway, const std::string& address, std::string prompt) const;
 
  private:
-  struct Service {
-    std::string name;  // for the gateway
-    std::string baseURL, credential;
-  };
-  Result<Service> chooseService(const Context& context, models::Models& models, const TurnTask& task);
-
   std::string runID_;
   CLITurn turn_;
-  Service service_;
-  OpencodeModel opencode_;    // when the agent is OpenCode
-  std::string instructions_;  // of the repository, for the same
+  ContainerService service_;  // as this system sees it
+  std::string instructions_;  // of the repository, for an agent that doesn't read them by itself
 };
 
 }  // namespace pelora::agents

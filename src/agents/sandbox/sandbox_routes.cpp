@@ -1,6 +1,6 @@
 #include <sys/utsname.h>
 
-#include "agents/cli/agent_sign_in.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/repositories/project_clones.h"
 #include "agents/runs/run_request.h"
 #include "agents/sandbox/preflight.h"
@@ -45,14 +45,8 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
     check.detail = std::move(detail);
     check.fixIt = std::move(fixIt);
   };
-  if (agent == "claude" && readClaudeOAuthToken().empty()) {
-    missing("no Claude Code sign-in found on this machine",
-            "Sign in to the Claude CLI once (claude login), or pick an OpenRouter or local model backend.");
-  } else if (agent == "claude" && claudeSignInExpired()) {
-    missing("the Claude Code sign-in has expired", "Run claude once, which renews it, then re-run the checks.");
-  } else if (agent == "codex" && readCodexAPIKey().empty()) {
-    missing("no OpenAI credential found on this machine",
-            "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend.");
+  if (auto trouble = codingAgent(agent).signInTrouble()) {
+    missing(trouble->detail, trouble->advice);
   } else if (agent == "opencode" && normalizeEngineProvider(request.engineProvider) != "local") {
     check.detail = "the OpenRouter key is delivered sealed at run time";
   } else if (auto usable = runtime::localModelAvailable(models); agent == "opencode" && !usable) {

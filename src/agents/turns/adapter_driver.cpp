@@ -5,7 +5,7 @@
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
-#include "agents/turns/agent_command_line.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
 #include "base/text.h"

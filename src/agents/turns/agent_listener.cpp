@@ -8,7 +8,7 @@ namespace pelora::agents {
 
 void AgentListener::onLine(std::string_view line) {
   if (handlers_.anyLine) handlers_.anyLine();
-  auto content = output_.read(line);
+  auto content = output_->read(line);
   if (!content.session.empty()) session_ = content.session;
   if (content.isFromProgram) remarks_.add(content.text);
   answered_ |= !content.isFromProgram && !content.text.empty();
@@ -17,7 +17,7 @@ void AgentListener::onLine(std::string_view line) {
     handlers_.progress(content.progress);
   }
   if (!content.answer.empty()) answer_ = content.answer;
-  text_ += isCodex_ && handlers_.onlyAnswers ? text::trim(content.answer) : content.text;
+  text_ += thinksAloud_ && handlers_.onlyAnswers ? text::trim(content.answer) : content.text;
   if (content.isOver) program_.cancel(Error("the turn is over", turnIsOver));
 }
 
@@ -27,12 +27,11 @@ void AgentListener::onErrorLine(std::string_view line) {
   if (handlers_.anyLine) handlers_.anyLine();
   auto text = shownInTerminal(line) + "\n";  // some use colours even here
   complaints_.add(text);
-  // Codex writes about itself there, and repeats its prompt.
-  if (!isCodex_) emit(text, handlers_.errorText ? handlers_.errorText : handlers_.text);
+  if (!thinksAloud_) emit(text, handlers_.errorText ? handlers_.errorText : handlers_.text);
 }
 
 Result<> AgentListener::outcome(const Result<>& ended) const {
-  auto brokenOff = output_.brokenOff();
+  auto brokenOff = output_->brokenOff();
   if (ended && !brokenOff.empty()) return fail("{}", brokenOff);
   if (ended || ended.error().is(turnIsOver)) return {};
   auto remarks = remarks_.text();

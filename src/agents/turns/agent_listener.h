@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "agents/turns/agent_output.h"
+#include "agents/adapters/coding_agent.h"
 #include "base/context.h"
 #include "base/output_tail.h"
 
@@ -24,11 +24,14 @@ class AgentListener {
     std::function<void(std::string_view what)> progress;
     std::function<void(std::string_view text)> errorText = {};  // from the error output; by default it goes to `text`
     std::function<void()> anyLine = {};                         // called for each line, whatever it holds
-    bool onlyAnswers = false;                                   // of codex only the last message
+    bool onlyAnswers = false;                                   // of an agent that thinks aloud only the last message
   };
 
   AgentListener(const Context& context, std::string_view agent, Handlers handlers)
-      : isCodex_(agent == "codex"), program_(context.child()), handlers_(std::move(handlers)), output_(agent) {}
+      : thinksAloud_(codingAgent(agent).thinksAloud()),
+        program_(context.child()),
+        handlers_(std::move(handlers)),
+        output_(codingAgent(agent).output()) {}
 
   // The context for the program: ends when the turn is complete, or longer than anybody could read.
   const Context& program() const { return program_; }
@@ -55,10 +58,10 @@ class AgentListener {
  private:
   void emit(std::string_view text, const std::function<void(std::string_view text)>& handler);
 
-  const bool isCodex_;
+  const bool thinksAloud_;
   const Context program_;
   const Handlers handlers_;
-  AgentOutput output_;
+  const std::unique_ptr<AgentOutput> output_;
   std::string session_, answer_, text_;
   bool answered_ = false;
   OutputTail remarks_{2000}, complaints_{2000};  // messages() on the output, and on the one for errors

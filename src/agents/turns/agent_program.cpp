@@ -3,11 +3,8 @@
 #include <signal.h>
 
 #include "agents/access/project_python.h"
-#include "agents/adapters/codex/codex_projects.h"
-#include "agents/cli/opencode_plugins.h"
 #include "agents/turns/agent_driver.h"
 #include "agents/turns/run_tool_context.h"
-#include "base/json.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 
@@ -27,19 +24,9 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
   Provisions provisions{.lent = {service, {}}, .tools = {}};
   auto mode = launcher.resolveCLILaunch(context, agent);
   if (!mode.viaWSL) provisions.lent = TRY(gateway.lend(agent, service));
-  if (!call.tools) return provisions;
+  if (!call.tools || !codingAgent(agent).takesTools()) return provisions;
   provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, *call.tools));
   return provisions;
-}
-
-std::vector<std::string> codexSettings(const fs::path& folder) {
-  std::string projects;
-  for (const auto& project : codexProjectsAt(folder)) {
-    projects += fmt::format("{}{}={{trust_level=\"untrusted\"}}", projects.empty() ? "" : ",", json::encode(project));
-  }
-  std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", projects)};
-  if (!pythonEnvironmentOf(folder).empty()) words.insert(words.end(), {"-c", "allow_login_shell=false"});
-  return words;
 }
 
 }  // namespace
@@ -52,11 +39,11 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall
   auto turn = call.turn;
   turn.prompt.insert(0, skills);
   turn.service = provisions->lent.service;
-  turn.tools = provisions->tools.command;
+  turn.tools = provisions->tools;
   return runAgentProgram(launcher, listener.program(),
                          {.agent = turn.agent,
                           .folder = call.folder,
-                          .invocation = cliInvocation(turn),
+                          .invocation = codingAgent(turn.agent).invocation(turn),
                           .variables = call.variables,
                           .key = call.turn.service.apiKey,
                           .output = [&](std::string_view line) { listener.onLine(line); },
@@ -66,9 +53,7 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall
 
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program) {
   const auto& invocation = program.invocation;
-  if (program.agent == "opencode") TRY(refuseOpencodePlugins(context, program.folder));
-  std::vector<std::string> arguments;
-  if (program.agent == "codex") arguments = codexSettings(program.folder);
+  auto arguments = TRY(codingAgent(program.agent).settingsFor(context, program.folder));
   arguments.insert(arguments.end(), invocation.arguments.begin(), invocation.arguments.end());
   auto variables = program.variables;
   variables.insert(invocation.variables.begin(), invocation.variables.end());

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "agents/access/model_gateway.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/cli/launcher.h"
-#include "agents/turns/agent_command_line.h"
 #include "agents/turns/agent_listener.h"
 #include "bridge/process_context.h"
 

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <memory>
 #include <string>
 #include <string_view>
 
 #include "agents/access/model_service.h"
-#include "agents/cli/cli_launch.h"
+#include "agents/adapters/opencode/opencode_config.h"
 #include "models/models.h"
 
 // The model of a run's agent. OpenCode has none of its own, so it needs an address and a key, too.
@@ -20,17 +19,6 @@ struct ChosenModel {
 Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access);
 
 // As OpenCode sees it.
-struct OpencodeModel {
-  std::string providerID, modelID;  // both empty when OpenCode chooses
-  std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
-  std::string baseURL;              // empty when OpenCode knows it
-  int contextSize = 0;              // of a local model, in tokens; 0: OpenCode knows it
-  std::string localKey;             // for a local model's server
-  std::string reasoningEffort;
-  Variables variables;              // for its server: the one with the key, if it needs any
-  bool configured = false;          // with the user's own settings and sign-in
-  std::shared_ptr<const void> use;  // a local model's server runs for as long as this is kept
-};
 Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& chosen,
                                     std::string_view reasoningEffort);
 

@@ -2,11 +2,11 @@
 
 #include <re2/re2.h>
 
+#include "agents/adapters/opencode/opencode_config.h"
 #include "agents/adapters/opencode/opencode_exchange.h"
+#include "agents/adapters/opencode/opencode_plugins.h"
 #include "agents/adapters/opencode/opencode_rules.h"
-#include "agents/cli/opencode_plugins.h"
 #include "agents/cli/opencode_server.h"
-#include "agents/turns/opencode_config.h"
 #include "agents/turns/opencode_narrator.h"
 #include "base/text.h"
 #include "base/times.h"

@@ -54,7 +54,4 @@ class OpencodeNarrator {
   Tasks answering_;  // last: they use the rest
 };
 
-// "run: npm test", "edit: main.ts"
-std::string toolProgressLabel(const opencode::Part& part);
-
 }  // namespace pelora::agents

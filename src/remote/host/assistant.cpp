@@ -1,6 +1,6 @@
 #include "remote/host/assistant.h"
 
-#include "agents/turns/agent_command_line.h"
+#include "agents/adapters/coding_agent.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "bridge/process_context.h"

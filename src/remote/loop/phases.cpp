@@ -1,13 +1,13 @@
 #include "remote/loop/phases.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/coding_agent.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_patch.h"
-#include "agents/turns/agent_command_line.h"
 #include "remote/loop/work_branch.h"
 #include "runtime/plain_completion.h"
 

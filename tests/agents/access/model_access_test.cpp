@@ -106,9 +106,8 @@ TEST(ModelService, GivesEachProgramTheAddressThatItExpects) {
       {"https://ai.example/v1", "https://ai.example/v1", "https://ai.example/v1"},
   };
   for (const auto& [delivered, claude, codex] : cases) {
-    const ModelService service{std::string(delivered), "m", "sk-1"};
-    EXPECT_EQ(openRouterCLIEnv("claude", service)["ANTHROPIC_BASE_URL"], claude);
-    EXPECT_EQ(openRouterCLIArgs("codex", service)[5], fmt::format("model_providers.openrouter.base_url=\"{}\"", codex));
+    EXPECT_EQ(openRouterAddress("claude", delivered), claude);
+    EXPECT_EQ(openRouterAddress("codex", delivered), codex);
   }
 }
 

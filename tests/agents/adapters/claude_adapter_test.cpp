@@ -47,7 +47,7 @@ class ClaudeAdapterTest : public testing::Test {
  protected:
   void follow(const Steps& steps) {
     helper.emplace(text::join(steps, "\n"));
-    ClaudeOptions options{.command = helper->command(), .workingDirectory = "/home/ann"};
+    ClaudeOptions options{{.workingDirectory = "/home/ann"}, helper->command()};
     options.instance = {.id = "claude-desktop",
                         .provider = "anthropic",
                         .label = "Claude",

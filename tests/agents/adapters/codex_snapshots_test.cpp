@@ -1,5 +1,4 @@
-#include "agents/adapters/codex/codex_snapshots.h"
-
+#include "agents/adapters/codex/codex_settings.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/variable.h"

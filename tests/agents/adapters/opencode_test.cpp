@@ -110,10 +110,10 @@ class Opencode : public testing::Test {
 
   fakes::OpencodeServer server;
   OpencodeOptions options{
-      .instance = {.id = "opencode-desktop", .provider = "opencode", .capabilities = factsOf("opencode").capabilities},
-      .workingDirectory = "/managed",
-      .server = [this](auto&) { return server.address(); },
-      .approvals = std::make_shared<RuledApprovals>()};
+      {.instance = {.id = "opencode-desktop", .provider = "opencode", .capabilities = factsOf("opencode").capabilities},
+       .workingDirectory = "/managed",
+       .approvals = std::make_shared<RuledApprovals>()},
+      [this](auto&) { return server.address(); }};
   OpencodeAdapter adapter{options};
   Context life;
   runtime::SessionHandle turn;

@@ -1,5 +1,6 @@
 #include "agents/cli/agent_sign_in.h"
 
+#include "agents/adapters/coding_agent.h"
 #include "agents/machine.h"
 
 namespace pelora::agents {
@@ -41,11 +42,11 @@ TEST(AgentSignIn, OfClaudeMayHaveExpired) {
   for (auto [expiresAt, expired] : {std::pair(in(-1h), true), std::pair(in(1h), false)}) {
     ASSERT_TRUE(
         files::replace(file, fmt::format(R"({{"claudeAiOauth":{{"accessToken":"t","expiresAt":{}}}}})", expiresAt)));
-    EXPECT_EQ(claudeSignInExpired(), expired) << expiresAt;
+    EXPECT_EQ(codingAgent("claude").signInTrouble().has_value(), expired) << expiresAt;
   }
   ASSERT_TRUE(files::replace(file, R"({"claudeAiOauth":{"accessToken":"t","expiresAt":1}})"));
   token.set("t");
-  EXPECT_FALSE(claudeSignInExpired());
+  EXPECT_FALSE(codingAgent("claude").signInTrouble());
 }
 
 }  // namespace

@@ -37,15 +37,14 @@ class Program : public AgentAdapter {
                                      .health = machine_.health,
                                      .models = {{.id = "small"}}};
   }
-  Result<runtime::SessionHandle> start(const Context&, const runtime::ExecutionRequest& request) override {
+  Result<runtime::SessionHandle> begin(const Context&, const runtime::ExecutionRequest& request,
+                                       bool resumed) override {
+    if (resumed) return note("resume " + request.resumeCursor);
     if (machine_.endsEarly.exchange(false)) {
       machine_.dead = number_;
       return fail(programEnded, "it has ended");
     }
     return note("start " + request.modelID);
-  }
-  Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest& request) override {
-    return note("resume " + request.resumeCursor);
   }
   Result<> close() override { return tell("close"); }
 

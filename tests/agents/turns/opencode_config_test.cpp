@@ -1,6 +1,7 @@
-#include "agents/turns/opencode_config.h"
+#include "agents/adapters/opencode/opencode_config.h"
 
 #include "agents/repositories/git_command.h"
+#include "agents/turns/chosen_model.h"
 #include "base/text.h"
 #include "fakes/bridge.h"
 #include "fakes/patience.h"

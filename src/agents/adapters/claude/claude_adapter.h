@@ -8,38 +8,25 @@
 #include "agents/adapters/claude/claude_helper.h"
 #include "agents/adapters/claude/claude_turn.h"
 #include "agents/adapters/running_turns.h"
-#include "agents/adapters/turn_needs.h"
 
 namespace pelora::agents {
 
-struct ClaudeOptions {
-  runtime::ProviderInstance instance;  // as it shall describe itself; what it can do, it says itself
-  Command command;                     // the helper
-  std::string workingDirectory;        // for turns that name none; as claude sees it
+struct ClaudeOptions : AdapterOptions {
+  Command command;  // the helper
   AgentProcess::Log errorOutput;
-
-  // Without the first there are no attachments, without the second no tools but claude's and the user's own.
-  LoadFile attachment;
-  GiveTools tools;
-  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
 };
 
 // Does AI turns with the user's `claude`. Requests come with their model controls resolved: a helper that was started
 // anew has told no models yet.
 class ClaudeAdapter : public AgentAdapter {
  public:
+  using AgentAdapter::start;
   static Result<std::shared_ptr<ClaudeAdapter>> start(ClaudeOptions options);
   ~ClaudeAdapter() override { (void)close(); }
 
   bool usable() const override { return !helper_->ended(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
-    return begin(context, request, false);
-  }
-  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
-    return begin(context, request, true);
-  }
   Result<> close() override;
 
  private:
@@ -47,7 +34,8 @@ class ClaudeAdapter : public AgentAdapter {
       : options_(std::move(options)), helper_(std::move(helper)) {}
 
   Result<> ensureProtocol(const Context& context);
-  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
+                                       bool resumed) override;
   Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
                                                       const runtime::ExecutionRequest& request) const;
   void stop(const std::string& sessionID);

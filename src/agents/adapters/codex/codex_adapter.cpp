@@ -50,8 +50,6 @@ Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) 
 CodexAdapter::CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex)
     : options_(std::move(options)), codex_(std::move(codex)) {}
 
-CodexAdapter::~CodexAdapter() { (void)close(); }
-
 Result<> CodexAdapter::close() {
   for (const auto& turn : turns_.all()) turn->endSilently();
   codex_->close();
@@ -106,17 +104,10 @@ Result<runtime::ProviderInstance> CodexAdapter::describe(const Context& context)
   return describeCodex(options_.instance, models);
 }
 
-Result<runtime::SessionHandle> CodexAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
-  return begin(context, request, {});
-}
-
-Result<runtime::SessionHandle> CodexAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
-  if (text::isBlank(request.resumeCursor)) return fail("Codex resume cursor is required");
-  return begin(context, request, text::trimmed(request.resumeCursor));
-}
-
 Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
-                                                   std::string threadID) {
+                                                   bool resumed) {
+  std::string threadID(resumed ? text::trim(request.resumeCursor) : "");
+  if (resumed && threadID.empty()) return fail("Codex resume cursor is required");
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(checkCodexPosture(request));
   TRY(greeting_.await(context, *codex_));
@@ -126,7 +117,6 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
 
   for (const auto& earlier : turns_.earlier(request.segmentID, threadID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
-  bool resumed = !threadID.empty();
   auto complete = resumed ? withDefaults(context, request) : request;
   threadID =
       TRY(openThread(context, threadID, codexThreadParameters(complete, threadID, options_.workingDirectory, *tools)));

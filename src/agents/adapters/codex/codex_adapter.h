@@ -9,22 +9,13 @@
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/codex/codex_turn.h"
 #include "agents/adapters/running_turns.h"
-#include "agents/adapters/turn_needs.h"
 
 namespace pelora::agents {
 
-struct CodexOptions {
-  runtime::ProviderInstance instance;  // of the provider "codex"
-  Command command;                     // codex app-server
-  std::string workingDirectory;        // for turns that name none; as codex sees it
+struct CodexOptions : AdapterOptions {
+  Command command;                // codex app-server
   AgentProcess::Log errorOutput;  // lines for the logs; neither holds what was talked about
   AgentProcess::Log diagnostic = [](std::string_view) {};
-
-  // Without the first there can't be images, without the second no tools but codex's and the user's own.
-  LoadFile attachment;
-  GiveTools tools;
-  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
-
   Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
 };
 
@@ -32,15 +23,14 @@ struct CodexOptions {
 // come with their model controls resolved: a process that was started anew has told no models yet.
 class CodexAdapter : public AgentAdapter {
  public:
+  using AgentAdapter::start;
   // Starts codex, and doesn't wait for its answer.
   static Result<std::shared_ptr<CodexAdapter>> start(CodexOptions options);
-  ~CodexAdapter() override;
+  ~CodexAdapter() override { (void)close(); }
 
   bool usable() const override { return !codex_->ended(); }
   bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<> close() override;
 
  private:
@@ -53,7 +43,7 @@ class CodexAdapter : public AgentAdapter {
   void onExit();
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
-                                       std::string threadID);
+                                       bool resumed) override;
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   runtime::ExecutionRequest withDefaults(const Context& context, runtime::ExecutionRequest request);
   Result<std::string> openThread(const Context& context, const std::string& threadID, const json::Raw& parameters);

@@ -2,8 +2,7 @@
 
 #include "agents/access/project_python.h"
 #include "agents/adapters/agent_text_cleaner.h"
-#include "agents/adapters/codex/codex_projects.h"
-#include "base/json_value.h"
+#include "agents/adapters/codex/codex_settings.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -47,14 +46,6 @@ Permissions permissionsFor(const runtime::ExecutionRequest& request) {
   return {orNever("on-request"), "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
 }
 
-json::Value settingsOf(const TurnTools& tools) {
-  json::Value server{{"command", tools.command.front()},         {"args", tools.arguments()},
-                     {"default_tools_approval_mode", "approve"}, {"required", true},
-                     {"startup_timeout_sec", slowestToolServer}, {"tool_timeout_sec", longestToolCall}};
-  for (const auto& tool : tools.asked) server["tools"][tool]["approval_mode"] = "prompt";
-  return server;
-}
-
 json::Value configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
   auto config = json::Value::object();
   auto environment = Environment::ofThisProcess();
@@ -65,7 +56,7 @@ json::Value configFor(const runtime::ExecutionRequest& request, const std::strin
   // Nor may a repository that codex judges tell it how to do that.
   if (request.isStructured())
     config.update({{"project_doc_max_bytes", 0}, {"skills", {{"include_instructions", false}}}});
-  if (!tools.command.empty()) config["mcp_servers"] = {{"pelora", settingsOf(tools)}};
+  if (!tools.command.empty()) config["mcp_servers"] = {{"pelora", codexToolServer(tools)}};
   return config;
 }
 
@@ -109,6 +100,14 @@ json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const st
   if (request.serviceTier == "fast") parameters.serviceTier = "fast";
   if (request.response.format == "json") parameters.outputSchema = request.response.jsonSchema;
   return {json::encode(parameters)};
+}
+
+json::Value codexToolServer(const TurnTools& tools) {
+  json::Value server{{"command", tools.command.front()},         {"args", tools.arguments()},
+                     {"default_tools_approval_mode", "approve"}, {"required", true},
+                     {"startup_timeout_sec", slowestToolServer}, {"tool_timeout_sec", longestToolCall}};
+  for (const auto& tool : tools.asked) server["tools"][tool]["approval_mode"] = "prompt";
+  return server;
 }
 
 }  // namespace pelora::agents

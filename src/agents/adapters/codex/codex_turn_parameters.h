@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "agents/adapters/turn_needs.h"
-#include "base/json.h"
+#include "base/json_value.h"
 #include "runtime/protocol/execution_request.h"
 
 // What codex is told about a turn.
@@ -21,5 +21,8 @@ json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const 
 // For "turn/start". `images` are files, as codex sees them.
 json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
                               const std::vector<std::string>& images);
+
+// The bridge as tool server, among codex's settings.
+json::Value codexToolServer(const TurnTools& tools);
 
 }  // namespace pelora::agents

@@ -145,8 +145,6 @@ CursorAdapter::CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProce
       capabilities_(atLeast(options_.instance.capabilities)),
       cursor_(std::move(cursor)) {}
 
-CursorAdapter::~CursorAdapter() { (void)close(); }
-
 Result<> CursorAdapter::close() {
   turns_.cancel();
   cursor_->close();
@@ -224,21 +222,14 @@ Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context
   return instance;
 }
 
-Result<runtime::SessionHandle> CursorAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
-  TRY(greeting_.await(context, *cursor_));
-  return begin(context, request, {});
-}
-
-Result<runtime::SessionHandle> CursorAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
-  TRY(greeting_.await(context, *cursor_));
-  std::string sessionID(text::trim(request.resumeCursor));
-  if (sessionID.empty()) return fail("Cursor resume cursor is required");
-  if (!capabilities_.resume) return fail("Cursor session resume has not been verified for this CLI version");
-  return begin(context, request, std::move(sessionID));
-}
-
 Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
-                                                    std::string sessionID) {
+                                                    bool resumed) {
+  TRY(greeting_.await(context, *cursor_));
+  std::string sessionID(resumed ? text::trim(request.resumeCursor) : "");
+  if (resumed && sessionID.empty()) return fail("Cursor resume cursor is required");
+  if (resumed && !capabilities_.resume) {
+    return fail("Cursor session resume has not been verified for this CLI version");
+  }
   TRY(runtime::validateRequest(request, capabilities_));
   if (!text::isBlank(request.reasoningEffort)) {
     return fail("Cursor ACP reasoning effort selection is not supported by the verified integration");

@@ -10,37 +10,27 @@
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/cursor/cursor_turn.h"
 #include "agents/adapters/running_turns.h"
-#include "agents/adapters/turn_needs.h"
 
 namespace pelora::agents {
 
-struct CursorOptions {
-  runtime::ProviderInstance instance;  // of the provider "cursor"
-  Command command;                     // cursor-agent acp
-  std::string workingDirectory;        // for turns that name none; as Cursor sees it
-  bool resumeVerified = false;    // this version of Cursor is known to go on with a session
+struct CursorOptions : AdapterOptions {
+  Command command;                // cursor-agent acp
   AgentProcess::Log errorOutput;  // lines for the logs
-
-  // Without the first there can't be images, without the second no tools but Cursor's and the user's own.
-  LoadFile attachment;
-  GiveTools tools;
-  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
-
-  Duration haltTime = 10s;  // in which Cursor has to stop a turn
+  bool resumeVerified = false;    // this version of Cursor is known to go on with a session
+  Duration haltTime = 10s;        // in which Cursor has to stop a turn
 };
 
 // The user's Cursor as a provider. One process of it serves all sessions, for as long as the adapter lives.
 class CursorAdapter : public AgentAdapter {
  public:
+  using AgentAdapter::start;
   // Starts Cursor, and doesn't wait for its answer.
   static Result<std::shared_ptr<CursorAdapter>> start(CursorOptions options);
-  ~CursorAdapter() override;
+  ~CursorAdapter() override { (void)close(); }
 
   bool usable() const override { return !cursor_->ended(); }
   bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<> close() override;
 
  private:
@@ -55,7 +45,7 @@ class CursorAdapter : public AgentAdapter {
   void onMessage(const RPCMessage& message);
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
-                                       std::string sessionID);
+                                       bool resumed) override;
   Result<std::vector<CursorImage>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   void halt(CursorTurn& turn);
 

@@ -6,21 +6,13 @@
 
 namespace pelora::agents {
 
-struct OpencodeOptions {
-  runtime::ProviderInstance instance;  // of the provider "opencode"
-  std::string workingDirectory;        // in which it tells its models; as OpenCode sees it
-
+struct OpencodeOptions : AdapterOptions {
   // The address of its server, which runs by then and must leave alone what a repository tells it to do.
   std::function<Result<std::string>(const Context& context)> server;
   std::function<void()> idle = {};  // called when no turn is left
 
   // Before each turn, with its folder: refuses one where OpenCode would run programs that nobody has asked for.
   std::function<Result<>(const Context& context, const std::string& folder)> checkFolder = {};
-
-  // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
-  LoadFile attachment = {};
-  GiveTools tools = {};
-  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
 
   // Of the model, while neither a tool works nor the user is asked. Then its connection must be dead.
   Duration longestSilence = 5min;
@@ -34,18 +26,13 @@ class OpencodeAdapter : public AgentAdapter {
   ~OpencodeAdapter() override { (void)close(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
-    return begin(context, request, false);
-  }
-  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
-    return begin(context, request, true);
-  }
   Result<> close() override;
 
   bool hasTurns() const { return !turns_.all().empty(); }
 
  private:
-  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
+                                       bool resumed) override;
 
   OpencodeOptions options_;
   RunningTurns<OpencodeTurn> turns_;  // last: they use the others

@@ -92,6 +92,22 @@ std::string OpencodeTranscript::wholeAnswer(const opencode::Reply& last) const {
   return answer + text;
 }
 
+std::string toolProgressLabel(const opencode::Part& part) {
+  constexpr std::string_view editors[] = {"edit", "write", "patch", "multiedit"};
+  auto tool = text::lower(part.tool);
+  auto input = opencode::read<opencode::ToolInput>(part.state.input);
+  if (auto command = text::firstLine(input.command); tool == "bash" && !command.empty()) {
+    return fmt::format("run: {}", command);
+  }
+  bool edits = text::isOneOf(tool, editors);
+  auto file = fs::path(firstNonBlank({input.filePath, edits ? input.path : ""})).filename().string();
+  if (edits && !file.empty()) return fmt::format("{}: {}", part.tool, file);
+  if (tool == "read" && !file.empty()) return "read: " + file;
+  auto title = text::firstLine(part.state.title);
+  if (!title.empty()) return fmt::format("{}: {}", part.tool, title);
+  return part.tool.empty() ? "working" : part.tool;
+}
+
 std::string textOf(const opencode::Reply& reply) {
   std::string text;
   for (const auto& part : reply.parts) {

@@ -48,6 +48,9 @@ class OpencodeTranscript {
   std::string earlier_;              // the answer before it
 };
 
+// "run: npm test", "edit: main.ts"
+std::string toolProgressLabel(const opencode::Part& part);
+
 // The text of the agent's last message.
 std::string textOf(const opencode::Reply& reply);
 

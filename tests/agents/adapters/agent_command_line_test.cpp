@@ -1,5 +1,5 @@
-#include "agents/turns/agent_command_line.h"
-
+#include "agents/access/agent_facts.h"
+#include "agents/adapters/coding_agent.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -25,7 +25,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .reasoningEffort = "off",
         .session = "S",
         .resume = true,
-        .tools = {"bridge", "--mode", "stdio"}},
+        .tools = {.command = {"bridge", "--mode", "stdio"}}},
        "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
        "--settings|REFUSE|--strict-mcp-config|--add-dir|.|--append-system-prompt|"
        "Each shell command begins in the folder at hand again, wherever the last one has gone.|--mcp-config|"
@@ -33,7 +33,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
        "AskUserQuestion",
        "fix"},
-      {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
+      {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {.command = {"bridge"}}},
        "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--settings|REFUSE|"
        "--strict-mcp-config|"
        "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
@@ -76,7 +76,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        ""},
   };
   for (const auto& [turn, arguments, input] : cases) {
-    auto invocation = cliInvocation(turn);
+    auto invocation = codingAgent(turn.agent).invocation(turn);
     for (auto& argument : invocation.arguments) {
       bool refusesWorktrees = argument.find(R"("WorktreeCreate":)") != argument.npos;  // else their work is lost
       if (refusesWorktrees) argument = "REFUSE";
@@ -86,15 +86,22 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   }
 }
 
+TEST(AgentCommandLine, IsKnownForEachAgent) {
+  for (const auto& agent : allAgents()) {
+    EXPECT_FALSE(codingAgent(agent.name).invocation({.agent = agent.name, .prompt = "hi"}).arguments.empty());
+  }
+}
+
 TEST(AgentCommandLine, CursorTakesALongPromptOnItsInput) {
-  auto invocation = cliInvocation({.agent = "cursor", .prompt = std::string(130'000, 'x')});
+  auto invocation = codingAgent("cursor").invocation({.agent = "cursor", .prompt = std::string(130'000, 'x')});
   EXPECT_EQ(invocation.input.size(), 130'000);
   for (const auto& argument : invocation.arguments) EXPECT_LT(argument.size(), 100);
 }
 
 TEST(AgentCommandLine, NamesTheModelOfAnotherServiceAndHidesItsKey) {
   for (const auto* agent : {"claude", "codex"}) {
-    auto invocation = cliInvocation({.agent = agent, .prompt = "hi", .model = "own", .service = otherService});
+    auto invocation =
+        codingAgent(agent).invocation({.agent = agent, .prompt = "hi", .model = "own", .service = otherService});
     auto arguments = text::join(invocation.arguments, " ");
     EXPECT_EQ(arguments.find("own"), arguments.npos) << arguments;
     EXPECT_EQ(arguments.find("sk-1"), arguments.npos) << arguments;

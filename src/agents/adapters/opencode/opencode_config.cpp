@@ -1,7 +1,7 @@
-#include "agents/turns/opencode_config.h"
+#include "agents/adapters/opencode/opencode_config.h"
 
+#include "agents/adapters/coding_agent.h"
 #include "agents/repositories/git_command.h"
-#include "agents/turns/agent_command_line.h"
 #include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"

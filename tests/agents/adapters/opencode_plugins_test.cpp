@@ -1,4 +1,4 @@
-#include "agents/cli/opencode_plugins.h"
+#include "agents/adapters/opencode/opencode_plugins.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

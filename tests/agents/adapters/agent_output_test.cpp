@@ -1,6 +1,6 @@
-#include "agents/turns/agent_output.h"
-
 #include <vector>
+
+#include "agents/adapters/coding_agent.h"
 
 namespace pelora::agents {
 namespace {
@@ -14,9 +14,9 @@ struct Heard {
 
 Heard hear(std::string_view agent, const std::vector<std::string>& lines) {
   Heard heard;
-  AgentOutput output(agent);
+  auto output = codingAgent(agent).output();
   for (const auto& line : lines) {
-    auto said = output.read(line);
+    auto said = output->read(line);
     heard.text += said.text;
     heard.session += said.session;
     heard.answer += said.answer;
@@ -99,7 +99,7 @@ TEST(AgentOutput, KnowsWhenAnAnswerOfOpencodeHasNoEnd) {
   auto text = [](const std::string& said) {
     return R"({"type":"text","sessionID":"ses_1","part":{"type":"text","text":")" + said + R"("}})";
   };
-  AgentOutput output("opencode");
+  auto output = codingAgent("opencode").output();
   std::string said;
   for (const auto& [line, isWhole] : {std::pair(text("I look."), true),
                                       {step("unknown"), false},
@@ -107,8 +107,8 @@ TEST(AgentOutput, KnowsWhenAnAnswerOfOpencodeHasNoEnd) {
                                       {step("length"), false},
                                       {text("Done"), false},
                                       {step("stop"), true}}) {
-    said += output.read(line).text;
-    EXPECT_EQ(output.brokenOff().empty(), isWhole) << line;
+    said += output->read(line).text;
+    EXPECT_EQ(output->brokenOff().empty(), isWhole) << line;
   }
   EXPECT_EQ(said, "I look.\n\nHalf\n\nDone");
 

@@ -1,9 +1,18 @@
-#include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/adapters/codex/codex_settings.h"
 
 #include "agents/access/agent_facts.h"
 #include "base/stray_processes.h"
 
 namespace pelora::agents {
+
+std::vector<std::string> codexProjectsAt(const fs::path& folder) {
+  std::error_code unreadable;
+  auto place = fs::weakly_canonical(folder, unreadable);
+  if (unreadable) place = folder;
+  std::vector<std::string> projects{place};
+  for (; place.has_relative_path(); projects.push_back(place)) place = place.parent_path();
+  return projects;
+}
 
 void removeLeftCodexSnapshots() {
   const auto mark = ProcessMark().variable().first;

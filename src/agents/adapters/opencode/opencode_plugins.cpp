@@ -1,4 +1,4 @@
-#include "agents/cli/opencode_plugins.h"
+#include "agents/adapters/opencode/opencode_plugins.h"
 
 #include <re2/re2.h>
 

@@ -1,14 +1,28 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 
-#include "agents/turns/chosen_model.h"
-#include "base/json.h"
+#include "base/files.h"
+#include "base/process.h"
 
 // OpenCode's settings for a turn: its model, and what it has to ask for. They hold no key, only the name of the
 // variable with it.
 namespace pelora::agents {
+
+// The model of a turn.
+struct OpencodeModel {
+  std::string providerID, modelID;  // both empty when OpenCode chooses
+  std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
+  std::string baseURL;              // empty when OpenCode knows it
+  int contextSize = 0;              // of a local model, in tokens; 0: OpenCode knows it
+  std::string localKey;             // for a local model's server
+  std::string reasoningEffort;
+  Variables variables;              // for its server: the one with the key, if it needs any
+  bool configured = false;          // with the user's own settings and sign-in
+  std::shared_ptr<const void> use;  // a local model's server runs for as long as this is kept
+};
 
 // "allow" or "ask".
 struct OpencodePermissions {

@@ -1,0 +1,224 @@
+#include "agents/access/agent_facts.h"
+#include "agents/adapters/claude/claude_protocol.h"
+#include "agents/adapters/claude/claude_settings.h"
+#include "agents/adapters/coding_agent.h"
+#include "base/json_object.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct ClaudeLine {
+  struct Part {
+    std::string type, text;
+    void members(auto&& json) {
+      json("type", type);
+      json("text", text);
+    }
+  };
+  struct Streamed {
+    std::string type;
+    Part delta;
+    void members(auto&& json) {
+      json("type", type);
+      json("delta", delta);
+    }
+  };
+  struct Message {
+    std::string model;
+    std::vector<Part> content;
+    void members(auto&& json) {
+      json("model", model);
+      json("content", content);
+    }
+  };
+
+  std::string type, subtype, sessionID, subAgentOf, result;
+  int attempt = 0, mostAttempts = 0;  // to reach the model
+  Streamed event;
+  json::Raw message;  // of a kind that depends on the type
+
+  void members(auto&& json) {
+    json("type", type);
+    json("subtype", subtype);
+    json("session_id", sessionID);
+    json("parent_tool_use_id", subAgentOf);
+    json("result", result);
+    json("attempt", attempt);
+    json("max_retries", mostAttempts);
+    json("event", event);
+    json("message", message);
+  }
+};
+
+class ClaudeOutput : public AgentOutput {
+ public:
+  AgentLine read(std::string_view line) override {
+    auto event = eventIn<ClaudeLine>(line);
+    if (!event) return AgentOutput::read(line);
+    if (!event->subAgentOf.empty()) return {};
+    if (event->subtype == "init") return {.session = event->sessionID};
+    if (event->subtype == "api_retry") {
+      return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...", event->attempt,
+                                      event->mostAttempts)};
+    }
+    if (event->type == "stream_event") {
+      const auto& [kind, delta] = event->event;
+      if (kind == "content_block_start") streaming_ = false;
+      if (delta.type != "text_delta" || delta.text.empty()) return {};
+      if (std::exchange(streaming_, true)) {
+        block_ += delta.text;
+        return {.text = delta.text};
+      }
+      block_ = delta.text;
+      return {.text = paragraph(delta.text)};
+    }
+    if (event->type == "assistant") {
+      streaming_ = false;
+      auto message = json::decode<ClaudeLine::Message>(event->message.text);
+      if (!message) return {};
+      AgentLine content{.isFromProgram = message->model == "<synthetic>"};  // "Not logged in"
+      for (const auto& part : message->content) {
+        if (part.type == "text") content.text += restOf(part.text);
+      }
+      return content;
+    }
+    if (event->type == "result") return {.text = said_ ? "" : paragraph(event->result), .answer = event->result};
+    return {};
+  }
+
+ private:
+  // What a whole block has beyond its pieces. When the connection breaks, claude asks again, and the new answer comes
+  // only as a whole.
+  std::string restOf(const std::string& block) {
+    auto streamed = std::exchange(block_, block);
+    bool goesOn = !streamed.empty() && block.starts_with(streamed);
+    return goesOn ? block.substr(streamed.size()) : paragraph(block);
+  }
+
+  bool streaming_ = false;  // the next piece belongs to the same block
+  std::string block_;       // the last text, as far as it has come
+};
+
+// Where nobody can be asked, claude finds no secrets.
+Secrets secretsFor(CLIAccess access) {
+  if (access == CLIAccess::everything) return Secrets::open;
+  return access == CLIAccess::read ? Secrets::hidden : Secrets::asked;
+}
+
+struct ClaudeCredentials {
+  struct Login {
+    std::string accessToken;
+    std::int64_t expiresAt = 0;  // in milliseconds since 1970; 0: never
+
+    void members(auto&& json) {
+      json("accessToken", accessToken);
+      json("expiresAt", expiresAt);
+    }
+  } login;
+  void members(auto&& json) { json("claudeAiOauth", login); }
+};
+
+// Without a token when there is none.
+ClaudeCredentials::Login claudeLogin() {
+  std::string token(text::trim(environmentVariable("CLAUDE_CODE_OAUTH_TOKEN")));
+  if (!token.empty()) return {.accessToken = std::move(token)};
+  auto file = files::read(factsOf("claude").signIn->path());
+  auto login = json::decode<ClaudeCredentials>(file.value_or("")).value_or(ClaudeCredentials()).login;
+  login.accessToken = text::trimmed(login.accessToken);
+  return login;
+}
+
+class ClaudeAgent : public CodingAgent {
+ public:
+  CLIInvocation invocation(const CLITurn& turn) const override {
+    CLIInvocation call{.arguments = {"-p"}, .input = turn.plainPrompt()};
+    if (auto service = turn.namedService(); service.active()) {
+      call.variables = {{"ANTHROPIC_BASE_URL", openRouterAddress(turn.agent, service.baseURL)},
+                        {"ANTHROPIC_AUTH_TOKEN", service.apiKey},
+                        {"ANTHROPIC_API_KEY", ""},  // one that this process has would be sent instead
+                        {"ANTHROPIC_MODEL", service.model}};
+    }
+    // It tries a service that fails eleven times, for three minutes. In a chat somebody waits, and can ask again.
+    bool isChat = turn.access == CLIAccess::none || turn.access == CLIAccess::ask;
+    if (isChat && turn.service.active()) call.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
+    call.addModel(turn);
+    call.addOption("--effort", effortToName(turn.reasoningEffort));
+    if (!turn.session.empty()) call.add({turn.resume ? "--resume" : "--session-id", turn.session});
+    // Without these it is silent until its turn ends.
+    call.add({"--output-format", "stream-json", "--verbose", "--include-partial-messages"});
+
+    // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
+    // its CLAUDE.md is read only from folders that are named.
+    call.add({"--setting-sources", "", "--settings", claudeSettings(secretsFor(turn.access)), "--strict-mcp-config",
+              "--add-dir", "."});
+    call.variables.merge(claudeVariables());
+    // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
+    // unasked.
+    call.variables["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
+    if (!turn.images.empty()) call.add({turn.images.front().parent_path()});
+
+    if (turn.access == CLIAccess::none) call.add({"--tools", ""});
+    // As codex does. It would ask for all that lies outside of its folder, and nobody is there.
+    if (turn.access == CLIAccess::read) call.add({"--allowedTools", "Read(//**)"});
+    // Of shell commands the rules for permissions allow many unasked.
+    if (turn.access == CLIAccess::ask) {
+      call.add({"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
+    }
+    if (turn.access == CLIAccess::everything) call.add({"--dangerously-skip-permissions"});
+    if (turn.access == CLIAccess::edit) {
+      call.variables[claudeStaysInFolder] = "1";
+      call.add({"--append-system-prompt", claudeStaysInFolderWords});
+    }
+    if (!turn.hasTools()) return call;
+    const ClaudeToolServer tools{.command = turn.tools.command.front(), .arguments = turn.tools.arguments()};
+    call.variables["MCP_TIMEOUT"] = "60000";  // ms, and no longer; else claude goes on without them after 30 s
+    call.add({"--mcp-config", json::encode(json::object("mcpServers", json::object("pelora", tools))), "--allowedTools",
+              "mcp__pelora"});
+    if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
+      call.add({"--permission-prompt-tool", "mcp__pelora__request_permission"});
+      // It would reach the user as an empty request for a permission; the bridge has a tool to ask with.
+      call.add({"--disallowedTools", "AskUserQuestion"});
+    }
+    return call;
+  }
+
+  bool takesTools() const override { return true; }
+  std::unique_ptr<AgentOutput> output() const override { return std::make_unique<ClaudeOutput>(); }
+
+  ContainerService ownService() const override {
+    return {.name = "anthropic", .baseURL = "https://api.anthropic.com", .credential = claudeLogin().accessToken};
+  }
+
+  std::optional<Trouble> signInTrouble() const override {
+    auto [token, expiresAt] = claudeLogin();
+    if (token.empty()) {
+      return Trouble{
+          .error =
+              "no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an "
+              "OpenRouter or local model backend",
+          .detail = "no Claude Code sign-in found on this machine",
+          .advice = "Sign in to the Claude CLI once (claude login), or pick an OpenRouter or local model backend."};
+    }
+    // Only claude itself can still use it: its program renews the token when it runs.
+    auto now = std::chrono::system_clock::now().time_since_epoch();
+    if (expiresAt <= 0 || now < std::chrono::milliseconds(expiresAt)) return {};
+    return Trouble{.error = "the Claude Code sign-in has expired - run claude once, which renews it",
+                   .detail = "the Claude Code sign-in has expired",
+                   .advice = "Run claude once, which renews it, then re-run the checks."};
+  }
+
+  void useService(CLIInvocation& call, const ContainerService& service) const override {
+    bool isOwn = service.name == "anthropic";
+    call.variables.merge(Variables{{"ANTHROPIC_BASE_URL", service.baseURL},
+                                   {isOwn ? "CLAUDE_CODE_OAUTH_TOKEN" : "ANTHROPIC_AUTH_TOKEN", service.credential},
+                                   {"DISABLE_AUTOUPDATER", "1"},
+                                   {"IS_SANDBOX", "1"}});  // else it doesn't work unasked as root
+  }
+};
+
+}  // namespace
+
+std::shared_ptr<const CodingAgent> claudeAgent() { return std::make_shared<ClaudeAgent>(); }
+
+}  // namespace pelora::agents

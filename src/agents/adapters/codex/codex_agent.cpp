@@ -1,0 +1,176 @@
+#include "agents/access/agent_facts.h"
+#include "agents/access/project_python.h"
+#include "agents/adapters/codex/codex_settings.h"
+#include "agents/adapters/codex/codex_turn_parameters.h"
+#include "agents/adapters/coding_agent.h"
+#include "base/secrets.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct CodexEvent {
+  struct Item {
+    std::string type, name, tool, text;
+    void members(auto&& json) {
+      json("type", type);
+      json("name", name);
+      json("tool", tool);
+      json("text", text);
+    }
+  };
+  struct Failure {
+    std::string message;
+    void members(auto&& json) { json("message", message); }
+  };
+
+  std::string type, threadID;
+  Item item;
+  Failure error;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("thread_id", threadID);
+    json("item", item);
+    json("error", error);
+  }
+};
+
+std::string codexProgress(const CodexEvent& event) {
+  if (event.type == "turn.started") return "Reviewing the request and current context...";
+  if (event.type == "turn.completed") return "Verifying the result...";
+  if (event.type != "item.started") return {};
+  auto called = text::lower(event.item.name + " " + event.item.tool);
+  auto names = [&](std::initializer_list<std::string_view> words) {
+    return std::any_of(words.begin(), words.end(), [&](auto word) { return called.find(word) != called.npos; });
+  };
+  if (names({"snapshot"})) return "Saving a restore point...";
+  if (names({"create", "update", "apply"})) return "Applying the requested change...";
+  if (names({"get", "list", "search", "read"})) return "Inspecting the relevant Pelora content...";
+  if (event.item.type == "command_execution") return "Using local tools...";
+  if (event.item.type == "mcp_tool_call") return "Using Pelora tools...";
+  return {};
+}
+
+class CodexOutput : public AgentOutput {
+ public:
+  AgentLine read(std::string_view line) override {
+    auto event = eventIn<CodexEvent>(line);
+    if (!event) return AgentOutput::read(line);
+    if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
+    if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .isFromProgram = true};
+    if (event->type == "item.completed" && event->item.type == "agent_message") {
+      answer_ = event->item.text;
+      return {.text = paragraph(answer_)};
+    }
+    bool isOver = event->type == "turn.completed";
+    return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
+  }
+
+ private:
+  std::string answer_;  // so far
+};
+
+struct CodexCredentials {
+  std::string key;
+  void members(auto&& json) { json("OPENAI_API_KEY", key); }
+};
+
+class CodexAgent : public CodingAgent {
+ public:
+  CLIInvocation invocation(const CLITurn& turn) const override {
+    CLIInvocation call{.input = turn.prompt};
+    // All of them stand before "exec": with one behind it, codex drops these.
+    auto set = [&](std::string_view name, const auto& value) {
+      call.add({"-c", fmt::format("{}={}", name, json::encode(value))});  // lists are JSON in TOML, too
+    };
+    if (auto service = turn.namedService(); service.active()) {
+      set("model_provider", "openrouter");
+      set("model_providers.openrouter.name", "OpenRouter");
+      set("model_providers.openrouter.base_url", openRouterAddress(turn.agent, service.baseURL));
+      set("model_providers.openrouter.env_key", "OPENROUTER_API_KEY");
+      set("model_providers.openrouter.wire_api", "responses");
+      call.add({"--model", service.model});
+      call.variables["OPENROUTER_API_KEY"] = service.apiKey;
+    }
+    if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) set("model_reasoning_effort", effort);
+    auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
+    if (!tier.empty()) set("service_tier", tier);
+    call.add({"-c", noCodexSnapshots});
+    // Users let its sandbox reach the network, for packages. By that a command also reaches what listens on this
+    // machine, the bridge among them, and has programs run outside.
+    set("sandbox_workspace_write.network_access", false);
+    const auto server = turn.hasTools() ? codexToolServer(turn.tools) : json::Value();
+    for (const auto& [name, value] : server.items()) set("mcp_servers.pelora." + name, value);
+
+    if (turn.access == CLIAccess::everything) {
+      call.add({"--dangerously-bypass-approvals-and-sandbox", "exec"});
+    } else {
+      call.add({"-a", "never", "exec", "--sandbox", turn.access == CLIAccess::edit ? "workspace-write" : "read-only"});
+    }
+    for (const auto& image : turn.images) call.add({"--image", image});  // takes all up to the next option
+    call.addModel(turn);
+    call.add({"--skip-git-repo-check", "--json"});
+
+    if (turn.ephemeral) call.add({"--ephemeral"});
+
+    // Options that stand behind "resume" are others: it has no sandbox.
+    turn.resume ? call.add({"resume", "--", turn.session, "-"}) : call.add({"--", "-"});
+    return call;
+  }
+
+  Result<std::vector<std::string>> settingsFor(const Context&, const fs::path& folder) const override {
+    auto projects = codexProjectsAt(folder);
+    for (auto& project : projects) project = json::encode(project) + R"(={trust_level="untrusted"})";
+    std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", text::join(projects, ","))};
+    if (!pythonEnvironmentOf(folder).empty()) words.insert(words.end(), {"-c", "allow_login_shell=false"});
+    return words;
+  }
+
+  bool takesTools() const override { return true; }
+  std::unique_ptr<AgentOutput> output() const override { return std::make_unique<CodexOutput>(); }
+  bool thinksAloud() const override { return true; }
+
+  // The key is empty after a sign-in with an account.
+  ContainerService ownService() const override {
+    auto credentials = json::decode<CodexCredentials>(files::read(signInFile()).value_or(""));
+    return {.name = "openai",
+            .baseURL = "https://api.openai.com/v1",
+            .credential = text::trimmed(
+                firstNonBlank({environmentVariable("CODEX_API_KEY"), environmentVariable("OPENAI_API_KEY"),
+                               credentials.value_or(CodexCredentials()).key}))};
+  }
+
+  std::optional<Trouble> signInTrouble() const override {
+    if (!ownService().credential.empty()) return {};
+    return Trouble{.error =
+                       "no OpenAI credential found on this machine - sign in to the Codex CLI first, or pick an "
+                       "OpenRouter or local model backend",
+                   .detail = "no OpenAI credential found on this machine",
+                   .advice = "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend."};
+  }
+
+  bool hasSignIn() const override {
+    if (!text::isBlank(environmentVariable("CODEX_API_KEY"))) return true;  // it takes no notice of OPENAI_API_KEY
+    return !files::read(signInFile()).value_or("").empty();
+  }
+
+  // Codex takes its service from settings only.
+  void useService(CLIInvocation& call, const ContainerService& service) const override {
+    constexpr auto settings =
+        R"(model_providers.pelora={{name="Pelora",base_url={},env_key="OPENAI_API_KEY",wire_api="responses"}})";
+    call.arguments.insert(call.arguments.begin(), {"-c", R"(model_provider="pelora")", "-c",
+                                                   fmt::format(settings, text::quote(service.baseURL))});
+    call.variables["OPENAI_BASE_URL"] = service.baseURL;
+    call.variables["OPENAI_API_KEY"] = service.credential;
+  }
+
+ private:
+  static fs::path signInFile() { return factsOf("codex").signIn->path(); }
+};
+
+}  // namespace
+
+std::shared_ptr<const CodingAgent> codexAgent() { return std::make_shared<CodexAgent>(); }
+
+}  // namespace pelora::agents
