@@ -30,7 +30,8 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
   auto posture = normalizePosture(run.posture);
-  if (run.cli == "cursor" && !task.isReadOnly() && (posture == "ask" || posture == "auto-accept-edits")) {
+  if (run.cli == "cursor" && !task.isReadOnly() &&
+      (posture == PermissionPosture::ask || posture == PermissionPosture::acceptEdits)) {
     return fail(notBegun, "Cursor can't ask for permissions here; choose Auto or Full access, or another agent");
   }
   const auto& access = task.inputs->access;

@@ -578,8 +578,8 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   });
   auto run = start();
   EXPECT_EQ(runs.whoAsks(run)->sessionKey, "42");
-  answer(run, {.verdict = "allow", .scope = "session"});
-  answer(run, {.verdict = "allow", .answer = "Blue"});
+  answer(run, {.verdict = PermissionVerdict::allow, .scope = "session"});
+  answer(run, {.verdict = PermissionVerdict::allow, .answer = "Blue"});
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
   EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow once: a", "answer q: 1"));
   EXPECT_FALSE(runs.whoAsks(run));
