@@ -14,7 +14,8 @@ struct ShellStep {
   std::string signature;  // what similar calls have in common: "gh pr view"; empty when that depends on the whole line
 };
 
-// What a shell line does, as far as its text tells.
+// What a shell line does, as far as its text tells. It catches the slips of honest agents; whoever wants to hide
+// something can. Sandboxes are the walls.
 struct ShellCall {
   std::vector<ShellStep> steps;
   bool isClear = true;          // false: it may run programs that aren't in `steps`

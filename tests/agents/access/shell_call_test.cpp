@@ -210,7 +210,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto"), "allow") << command;
 }
 
-TEST(ShellCall, NoSpellingGetsPastWhatIsForbidden) {
+TEST(ShellCall, TheUsualSpellingsOfWhatIsForbiddenAreKnown) {
   const char* commands[] = {
       "ls; git 'push' origin HEAD:refs/heads/second",
       "ls; g\"i\"t pu\\sh",
