@@ -21,6 +21,9 @@ struct AcceptanceCriterion {
 
 inline constexpr std::string_view sandboxTransport = "local-sandbox";
 
+enum class RunState { running, done, error, stopped };
+constexpr auto namesOf(RunState) { return names("running", "done", "error", "stopped"); }
+
 // A run of an agent. Clients get the members that are listed for JSON; its manifest also has most of the others.
 struct RunRecord {
   std::uint64_t localLoopTenantID = 0, localLoopRunID = 0;  // the phase of work that owns the run
@@ -29,7 +32,7 @@ struct RunRecord {
   std::string id;                           // "run-7"
   std::string workspace;                    // the user's repository
   std::string task, cli, baseBranch, branch;
-  std::string state = "running";  // then "done", "error" or "stopped"
+  RunState state = RunState::running;
   std::string error, diffStat;
   std::vector<std::string> files;  // that the run has changed
   Time startedAt, finishedAt;
@@ -60,7 +63,7 @@ struct RunRecord {
   std::string answer;            // what its agent said last, in a run that somebody has begun from elsewhere
   bool containerLeft = false;    // the agent may still work in it, though nobody waits for that; not in the manifest
 
-  bool running() const { return state == "running"; }
+  bool running() const { return state == RunState::running; }
   bool isBuild() const { return mode == "autonomous"; }
   bool isAsk() const { return mode == "ask"; }  // for an answer alone: its agent changes nothing
   bool isInContainer() const { return !transport.empty(); }

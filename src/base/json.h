@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/names.h"
 #include "base/result.h"
 #include "base/text.h"
 
@@ -27,8 +28,8 @@
 //   };
 //
 // Members may be texts, numbers, booleans, records, lists, maps with text keys, optionals and
-// pointers of these, free-form Values and Raw texts. A type of another kind joins by having
-// readJSON(json::Reader&), writeJSON(json::Writer&) const, or both.
+// pointers of these, enumerations with names, free-form Values and Raw texts. A type of another
+// kind joins by having readJSON(json::Reader&), writeJSON(json::Writer&) const, or both.
 namespace pelora::json {
 
 using Value = nlohmann::json;  // keeps its members sorted; its insides need base/json_value.h
@@ -42,8 +43,9 @@ struct Raw {
 enum Presence { Always, OmitEmpty };
 
 // Reads the first value of `text` and ignores what follows it. A name matches exactly, else without
-// regard to case; unknown members are passed over; a missing member or null leaves the record's own
-// value. The error names the member and the line or position, never the content.
+// regard to case; unknown members are passed over; a missing member, null or an unknown name for an
+// enumeration leaves the record's own value. The error names the member and the line or position,
+// never the content.
 template <class T>
 Result<T> decode(std::string_view text);
 
@@ -213,6 +215,10 @@ void Reader::read(T& value) {
     if (ok()) value = T(number);
   } else if constexpr (std::is_same_v<T, std::string>) {
     readText(value);
+  } else if constexpr (std::is_enum_v<T>) {
+    std::string name;
+    readText(name);
+    value = withName<T>(name).value_or(value);
   } else if constexpr (detail::Record<T>) {
     readObject([&](std::string_view name) { readMember(value, name); });
   } else if constexpr (detail::Map<T>) {
@@ -297,6 +303,8 @@ void Writer::write(const T& value) {
     out_.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
   } else if constexpr (std::floating_point<T>) {
     writeNumber(value);
+  } else if constexpr (std::is_enum_v<T>) {
+    writeText(nameOf(value));
   } else if constexpr (std::convertible_to<T, std::string_view>) {
     writeText(value);
   } else if constexpr (detail::Record<T>) {

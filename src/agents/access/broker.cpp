@@ -30,7 +30,8 @@ struct Broker::Question {
   std::string reqID = randomHex(16);
 
   void members(auto&& json) {
-    std::string scope = signals.primaryScope(), type = "permission_request";
+    auto scope = signals.primaryScope();
+    std::string type = "permission_request";
     json("command", runtime::withoutSecrets(signals.command));
     json("kind", kind);
     json("network", signals.network);
@@ -58,7 +59,7 @@ namespace {
 constexpr auto nobodyAnswers = "Nobody is there to answer. Go on as you think best, without what needs a permission.";
 
 const PermissionDecision allowedForSession = {
-    .verdict = "allow", .scope = "session", .reason = "Allowed for this session."};
+    .verdict = PermissionVerdict::allow, .scope = "session", .reason = "Allowed for this session."};
 
 // Pages show the command of a shell call, and of any other call only the reason: that has to say what it is for.
 std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals& signals) {
@@ -106,13 +107,12 @@ void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker&
   auto body = http::readJSON<DecisionBody>(request);
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
   auto word = [](std::string_view text) { return text::lower(text::trim(text)); };
-  PermissionDecision decision{.verdict = word(body->verdict),
+  auto verdict = withName<PermissionVerdict>(word(body->verdict)).value_or(PermissionVerdict::ask);
+  if (verdict == PermissionVerdict::ask) return http::writeError(reply, 400, "verdict must be allow or deny");
+  PermissionDecision decision{.verdict = verdict,
                               .scope = word(body->scope),
                               .answer = std::move(body->answer),
                               .updatedInput = std::move(body->updatedInput)};
-  if (decision.verdict != "allow" && decision.verdict != "deny") {
-    return http::writeError(reply, 400, "verdict must be allow or deny");
-  }
   if (!broker.resolve(text::trim(body->reqID), std::move(decision))) {
     return http::writeError(
         reply, 404, "no pending request with that id (it may have been answered, timed out, or the run stopped)");
@@ -137,12 +137,13 @@ Room Broker::room(WhoAsks whoAsks) {
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
                                const ToolInput& input) {
   auto [signals, ruling, signature] = judge(asker, tool, input);
-  if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
+  if (ruling.verdict != PermissionVerdict::ask) return {.verdict = ruling.verdict, .reason = ruling.reason};
 
   // Nobody would read such a call to its end before allowing it.
   constexpr std::size_t longestShown = 64 << 10;
   if (signals.subject.size() > longestShown) {
-    return {.verdict = "deny", .reason = "This is too long to be shown to the user. Do it in several parts."};
+    return {.verdict = PermissionVerdict::deny,
+            .reason = "This is too long to be shown to the user. Do it in several parts."};
   }
   auto reason = reasonToShow(ruling, signals);
   auto decision = hold(context, asker,
@@ -154,7 +155,7 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   // While the user thought, the rules may have changed. The user may have changed the arguments, too.
   const auto& allowed = decision.updatedInput.empty() ? input : decision.updatedInput;
   ruling = judge(asker, tool, allowed).ruling;
-  if (ruling.verdict == "deny") return {.verdict = "deny", .reason = ruling.reason};
+  if (ruling.verdict == PermissionVerdict::deny) return {.verdict = PermissionVerdict::deny, .reason = ruling.reason};
   return decision;
 }
 
@@ -166,23 +167,23 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   for (auto name : {"the isolated worktree", "the worktree"}) {
     if (isChat) ruling.reason = text::replaceAll(std::move(ruling.reason), name, "the agent's own folder");
   }
-  bool isAskedEachTime = ruling.verdict == "allow" && text::isOneOf(tool, asker.neverUnasked);
-  if (isAskedEachTime) ruling = {.verdict = "ask", .reason = "This needs your word each time."};
+  bool isAskedEachTime = ruling.verdict == PermissionVerdict::allow && text::isOneOf(tool, asker.neverUnasked);
+  if (isAskedEachTime) ruling = {.verdict = PermissionVerdict::ask, .reason = "This needs your word each time."};
   auto signature = isAskedEachTime ? "" : sessionSignature(signals, ruling.isFloor);
   return {std::move(signals), std::move(ruling), std::move(signature)};
 }
 
 PermissionDecision Broker::verdictOn(const Asker& asker, const std::string& tool, const ToolInput& input) {
   auto [signals, ruling, signature] = judge(asker, tool, input);
-  if (ruling.verdict == "deny") {
+  if (ruling.verdict == PermissionVerdict::deny) {
     return {.verdict = ruling.verdict, .scope = ruling.isOwn ? "once" : "", .reason = ruling.reason};
   }
   std::lock_guard lock(mutex_);
   if (allowlist_.contains({accountFor(asker), asker.sessionKey, signature})) {
-    return {.verdict = "allow", .scope = "session"};
+    return {.verdict = PermissionVerdict::allow, .scope = "session"};
   }
-  if (ruling.verdict == "allow") return {.verdict = ruling.verdict, .reason = ruling.reason};
-  return {.verdict = "ask",
+  if (ruling.verdict == PermissionVerdict::allow) return {.verdict = ruling.verdict, .reason = ruling.reason};
+  return {.verdict = PermissionVerdict::ask,
           .scope = signature.empty() ? "once" : "session",
           .reason = ruling.isFloor ? ruling.reason : std::string()};
 }

@@ -20,7 +20,7 @@ namespace pelora::agents {
 struct Asker {
   std::string genKey;      // of the generation on whose stream the user sees the question; for a run its id
   std::string sessionKey;  // what the user allows for the session holds for all with this key: a run's conversation
-  PermissionPosture posture = "auto";
+  PermissionPosture posture = PermissionPosture::automatic;
   std::string worktreeDir;                               // without one, every path counts as outside
   std::string needsInputURL = {}, needsInputToken = {};  // of the service, which calls a user who doesn't watch
   bool unattended = false;                     // a question that nobody sees on the stream is denied, not held
@@ -30,13 +30,13 @@ struct Asker {
 };
 
 struct PermissionDecision {
-  PermissionVerdict verdict = "deny";  // "allow" or "deny"
-  std::string scope = {};              // "session": similar calls are allowed without a question from now on
+  PermissionVerdict verdict = PermissionVerdict::deny;
+  std::string scope = {};  // "session": similar calls are allowed without a question from now on
   std::string reason = {};
   std::string answer = {};      // to a question
   ToolInput updatedInput = {};  // the arguments as the user has changed them; empty when they stand
 
-  bool allowed() const { return verdict == "allow"; }
+  bool allowed() const { return verdict == PermissionVerdict::allow; }
 
   void members(auto&& json) {
     json("verdict", verdict);

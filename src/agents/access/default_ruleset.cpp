@@ -9,6 +9,8 @@ namespace {
 
 using Rules = std::vector<PermissionRule>;
 using Tools = std::vector<std::string>;
+using enum PathScope;
+using enum PermissionVerdict;
 
 std::shared_ptr<const re2::RE2> pattern(const std::string& text) { return std::make_shared<const re2::RE2>(text); }
 
@@ -39,38 +41,34 @@ Rules safetyFloor() {
   };
   auto protectedBranch = pattern(fmt::format(R"(^git\s+(?:{}))", fmt::join(changes, "|")));
   return {
-      {{.tools = shell, .command = push},
-       "deny",
-       "The agent never pushes; promote via a reviewed pull request instead."},
-      {{.tools = shell, .command = protectedBranch},
-       "deny",
-       "Never operate on a protected branch (main, master, ...)."},
+      {{.tools = shell, .command = push}, deny, "The agent never pushes; promote via a reviewed pull request instead."},
+      {{.tools = shell, .command = protectedBranch}, deny, "Never operate on a protected branch (main, master, ...)."},
       {{.tools = shell, .changesOutside = "delete"},
-       "ask",
+       ask,
        "Destructive delete outside the worktree needs your confirmation."},
-      {{.pathScope = "secrets"}, "ask", "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks."},
-      {{.tools = editTools, .pathScope = "outside-worktree"},
-       "ask",
+      {{.pathScope = secrets}, ask, "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks."},
+      {{.tools = editTools, .pathScope = outside},
+       ask,
        "Writing outside the isolated worktree needs your confirmation."},
       {{.tools = shell, .changesOutside = "write"},
-       "ask",
+       ask,
        "Writing outside the isolated worktree needs your confirmation."},
   };
 }
 
 Rules askRules() {
   return {
-      {{.tools = readOnlyTools, .pathScope = "inside-worktree"}, "allow", "Reading files in the worktree is safe."},
-      {{.network = true}, "ask", "Network access is outward-facing."},
-      {{}, "ask", "Ask for everything is on for this session."},
+      {{.tools = readOnlyTools, .pathScope = inside}, allow, "Reading files in the worktree is safe."},
+      {{.network = true}, ask, "Network access is outward-facing."},
+      {{}, ask, "Ask for everything is on for this session."},
   };
 }
 
 Rules acceptEditsRules() {
   return {
-      {{.tools = readOnlyTools, .pathScope = "inside-worktree"}, "allow", "Reading files in the worktree is safe."},
-      {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
-      {{}, "ask", "Only edits proceed automatically; confirm to continue."},
+      {{.tools = readOnlyTools, .pathScope = inside}, allow, "Reading files in the worktree is safe."},
+      {{.tools = editTools, .pathScope = inside}, allow, "Edit contained to the worktree."},
+      {{}, ask, "Only edits proceed automatically; confirm to continue."},
   };
 }
 
@@ -81,23 +79,23 @@ Rules autoRules() {
       R"(touch|sed|awk|sort|uniq|diff|)"
       R"(git\s+(?:status|diff|add|log|branch|show|stash|restore|fetch|rev-parse))\b)");
   return {
-      {{.tools = readOnlyTools}, "allow", "Read-only."},
-      {{.tools = videoAutoAllowTools}, "allow", "Video Studio action within your Pelora workspace."},
-      {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
-      {{.network = true}, "ask", "Network/web access is outward-facing."},
-      {{.tools = shell, .command = safeCommand}, "allow", "Common build/test/dev command."},
-      {{.tools = shell, .isKnown = true}, "allow", "Common build/test/dev command."},
-      {{.tools = shell}, "ask", "Unrecognised command; confirm to run it."},
-      {{}, "ask", "Outward-facing action; confirm to proceed."},
+      {{.tools = readOnlyTools}, allow, "Read-only."},
+      {{.tools = videoAutoAllowTools}, allow, "Video Studio action within your Pelora workspace."},
+      {{.tools = editTools, .pathScope = inside}, allow, "Edit contained to the worktree."},
+      {{.network = true}, ask, "Network/web access is outward-facing."},
+      {{.tools = shell, .command = safeCommand}, allow, "Common build/test/dev command."},
+      {{.tools = shell, .isKnown = true}, allow, "Common build/test/dev command."},
+      {{.tools = shell}, ask, "Unrecognised command; confirm to run it."},
+      {{}, ask, "Outward-facing action; confirm to proceed."},
   };
 }
 
 Rules outwardRules() {
   return {
-      {{.tools = readOnlyTools}, "allow", "Read-only."},
-      {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
-      {{.network = true}, "allow", "Outward action - surfaced as a notice."},
-      {{}, "allow", "Auto-approved; surfaced as a notice."},
+      {{.tools = readOnlyTools}, allow, "Read-only."},
+      {{.tools = editTools, .pathScope = inside}, allow, "Edit contained to the worktree."},
+      {{.network = true}, allow, "Outward action - surfaced as a notice."},
+      {{}, allow, "Auto-approved; surfaced as a notice."},
   };
 }
 
@@ -105,10 +103,10 @@ Rules outwardRules() {
 
 const PermissionRuleset& defaultRuleset() {
   static const PermissionRuleset ruleset = {.safetyFloor = safetyFloor(),
-                                            .postures = {{"ask", askRules()},
-                                                         {"auto-accept-edits", acceptEditsRules()},
-                                                         {"auto", autoRules()},
-                                                         {"auto-outward", outwardRules()}}};
+                                            .postures = {{PermissionPosture::ask, askRules()},
+                                                         {PermissionPosture::acceptEdits, acceptEditsRules()},
+                                                         {PermissionPosture::automatic, autoRules()},
+                                                         {PermissionPosture::outward, outwardRules()}}};
   return ruleset;
 }
 

@@ -128,8 +128,8 @@ bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use
 }
 
 PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use) {
-  if (looksSecret(path)) return "secrets";
-  return liesInside(path, worktreeDir, use) ? "inside-worktree" : "outside-worktree";
+  if (looksSecret(path)) return PathScope::secrets;
+  return liesInside(path, worktreeDir, use) ? PathScope::inside : PathScope::outside;
 }
 
 }  // namespace pelora::agents

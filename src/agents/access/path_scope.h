@@ -3,10 +3,13 @@
 #include <string>
 #include <string_view>
 
+#include "base/names.h"
+
 // Where the paths that agents name lead to.
 namespace pelora::agents {
 
-using PathScope = std::string;  // "inside-worktree", "outside-worktree", "secrets"
+enum class PathScope { inside, outside, secrets, unknown };  // from harmless to delicate; "unknown" only in rules
+constexpr auto namesOf(PathScope) { return names("inside-worktree", "outside-worktree", "secrets", "unknown"); }
 
 // What is done with a path. Links on the disk are only followed for a change.
 enum class PathUse { read, write };

@@ -10,9 +10,6 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::string_view postures[] = {"ask", "auto-accept-edits", "auto", "auto-outward"};
-constexpr std::string_view verdicts[] = {"allow", "deny", "ask"};
-
 struct RuleJSON {
   std::vector<std::string> tools;
   std::string pathScope;
@@ -42,11 +39,9 @@ struct RulesetJSON {
   }
 };
 
-std::string normalized(std::string_view word) { return text::lower(text::trim(word)); }
-
-std::optional<PermissionPosture> knownPosture(std::string_view name) {
-  auto posture = normalized(name);
-  return text::isOneOf(posture, postures) ? std::optional(posture) : std::nullopt;
+template <class Enum>
+std::optional<Enum> known(std::string_view name) {
+  return withName<Enum>(text::lower(text::trim(name)));
 }
 
 Result<std::shared_ptr<const re2::RE2>> compilePattern(const std::string& pattern) {
@@ -57,15 +52,19 @@ Result<std::shared_ptr<const re2::RE2>> compilePattern(const std::string& patter
 }
 
 Result<PermissionRule> compileRule(RuleJSON rule) {
-  auto verdict = normalized(rule.verdict);
-  if (!text::isOneOf(verdict, verdicts)) return fail("invalid verdict {}", text::quote(rule.verdict));
+  auto verdict = known<PermissionVerdict>(rule.verdict);
+  if (!verdict) return fail("invalid verdict {}", text::quote(rule.verdict));
   auto command = TRY_IN("bad command regex", compilePattern(rule.command));
+  std::optional<PathScope> scope;
+  if (auto name = text::trim(rule.pathScope); !name.empty()) {
+    scope = withName<PathScope>(name).value_or(PathScope::unknown);
+  }
   return PermissionRule{.match = {.tools = std::move(rule.tools),
-                                  .pathScope = text::trimmed(rule.pathScope),
+                                  .pathScope = scope,
                                   .network = rule.network,
                                   .command = std::move(command),
                                   .sizeOver = rule.sizeOver},
-                        .verdict = std::move(verdict),
+                        .verdict = *verdict,
                         .reason = std::move(rule.reason)};
 }
 
@@ -96,11 +95,13 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   if (!match.tools.empty() && std::none_of(match.tools.begin(), match.tools.end(), isTool)) return false;
   const auto& scopes = signals.pathScopes;
   const auto& steps = signals.shell.steps;
-  auto fitting = std::count(scopes.begin(), scopes.end(), match.pathScope);
-  if (!match.pathScope.empty() && fitting == 0) return false;
-  if (!match.pathScope.empty() && rule.verdict == "allow" && fitting < std::ssize(scopes)) return false;
+  bool allows = rule.verdict == PermissionVerdict::allow;
+  if (match.pathScope) {
+    auto fitting = std::ranges::count(scopes, *match.pathScope);
+    if (fitting == 0 || (allows && fitting < std::ssize(scopes))) return false;
+  }
   if (match.network && *match.network != signals.network) return false;
-  if (match.command && !matchesCommand(*match.command, rule.verdict == "allow", signals)) return false;
+  if (match.command && !matchesCommand(*match.command, allows, signals)) return false;
   if (match.isKnown && !std::all_of(steps.begin(), steps.end(), [](const auto& step) { return step.isKnown; })) {
     return false;
   }
@@ -115,20 +116,22 @@ const PermissionRule* firstMatch(const std::vector<PermissionRule>& rules, const
 
 }  // namespace
 
-PermissionPosture normalizePosture(std::string_view name) { return knownPosture(name).value_or("auto"); }
+PermissionPosture normalizePosture(std::string_view name) {
+  return known<PermissionPosture>(name).value_or(PermissionPosture::automatic);
+}
 
-PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture,
+PermissionRuling evaluate(const PermissionRuleset& ruleset, PermissionPosture posture,
                           const PermissionSignals& signals) {
   auto* own = firstMatch(defaultRuleset().safetyFloor, signals);
   auto* rule = firstMatch(ruleset.safetyFloor, signals);
   bool isFloor = own || rule;
-  auto rules = ruleset.postures.find(normalizePosture(posture));
+  auto rules = ruleset.postures.find(posture);
   if (!rule && rules != ruleset.postures.end()) rule = firstMatch(rules->second, signals);
   // The service may forbid what this program would only ask about.
-  if (own && (own->verdict == "deny" || !rule || rule->verdict != "deny")) rule = own;
+  if (own && (own->verdict == PermissionVerdict::deny || !rule || rule->verdict != PermissionVerdict::deny)) rule = own;
   if (!rule) return {};
-  if (rule->verdict == "allow" && (signals.isIncomplete || !signals.shell.isClear)) {
-    return {"ask", "Not all of this call is known; confirm to let it run."};
+  if (rule->verdict == PermissionVerdict::allow && (signals.isIncomplete || !signals.shell.isClear)) {
+    return {PermissionVerdict::ask, "Not all of this call is known; confirm to let it run."};
   }
   return {rule->verdict, rule->reason, isFloor, rule == own};
 }
@@ -139,7 +142,7 @@ Result<PermissionRuleset> parseRuleset(std::string_view text) {
   ruleset.safetyFloor = TRY_IN("safetyFloor", compileRules(std::move(json.safetyFloor)));
   for (auto& [name, rules] : json.postures) {
     auto compiled = TRY_IN("posture " + text::quote(name), compileRules(std::move(rules)));
-    auto posture = knownPosture(name);
+    auto posture = known<PermissionPosture>(name);
     if (!posture) return fail("ruleset names unsupported posture {}", text::quote(name));
     if (!ruleset.postures.emplace(*posture, std::move(compiled)).second) {
       return fail("ruleset defines posture {} twice", text::quote(name));

@@ -18,13 +18,16 @@ class RE2;
 // Which actions of a coding agent are allowed, denied or asked about.
 namespace pelora::agents {
 
-using PermissionPosture = std::string;  // "ask", "auto-accept-edits", "auto", "auto-outward"
-using PermissionVerdict = std::string;  // "allow", "deny", "ask"
+enum class PermissionPosture { ask, acceptEdits, automatic, outward };
+constexpr auto namesOf(PermissionPosture) { return names("ask", "auto-accept-edits", "auto", "auto-outward"); }
+
+enum class PermissionVerdict { allow, deny, ask };
+constexpr auto namesOf(PermissionVerdict) { return names("allow", "deny", "ask"); }
 
 // The conditions of a rule. Every one that is set must hold.
 struct RuleMatch {
-  std::vector<std::string> tools;  // any of them, in any case
-  PathScope pathScope;             // of a path that the call names; to be allowed, all must be there
+  std::vector<std::string> tools;      // any of them, in any case
+  std::optional<PathScope> pathScope;  // of a path that the call names; to be allowed, all must be there
   std::optional<bool> network;
   // Found anywhere in the shell line or in one of its commands; to be allowed, in each of them.
   std::shared_ptr<const re2::RE2> command;
@@ -49,12 +52,13 @@ struct PermissionRuleset {
 PermissionPosture normalizePosture(std::string_view name);
 
 struct PermissionRuling {
-  PermissionVerdict verdict = "ask";
+  PermissionVerdict verdict = PermissionVerdict::ask;
   std::string reason = "No matching rule; asking to be safe.";
   bool isFloor = false;  // from a rule that holds in every posture
   bool isOwn = false;    // from this program's floor, not from the service's rules
 };
-PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture, const PermissionSignals& signals);
+PermissionRuling evaluate(const PermissionRuleset& ruleset, PermissionPosture posture,
+                          const PermissionSignals& signals);
 
 // The rules of this program. Their floor holds whatever the service allows.
 const PermissionRuleset& defaultRuleset();

@@ -38,8 +38,8 @@ void readCommand(const ToolInput& input, std::string_view worktreeDir, Permissio
   signals.shell = readShellCall(signals.command, worktreeDir, folder);
   if (folder != worktreeDir) signals.folder = folder;
   signals.network = signals.shell.network;
-  if (signals.shell.touchesSecrets) signals.pathScopes.push_back("secrets");
-  signals.pathScopes.push_back(signals.shell.touchesOutside ? "outside-worktree" : "inside-worktree");
+  if (signals.shell.touchesSecrets) signals.pathScopes.push_back(PathScope::secrets);
+  signals.pathScopes.push_back(signals.shell.touchesOutside ? PathScope::outside : PathScope::inside);
 }
 
 // A search reads whatever lies below its folder and has a name that fits.
@@ -47,7 +47,7 @@ void readSearch(const ToolInput& input, bool isForNames, std::string_view worktr
   auto folder = textOf(input, "path"), names = textOf(input, isForNames ? "pattern" : "glob");
   if (names.empty()) names = textOf(input, "include");
   if (names.starts_with('!')) names.clear();  // which are left out
-  if (looksForSecrets(names)) signals.pathScopes.push_back("secrets");
+  if (looksForSecrets(names)) signals.pathScopes.push_back(PathScope::secrets);
   if (isForNames) {
     // The pattern may lead elsewhere by itself.
     bool isAbsolute = names.starts_with('/') || names.starts_with('~');
@@ -55,9 +55,9 @@ void readSearch(const ToolInput& input, bool isForNames, std::string_view worktr
     auto end = names.rfind('/', names.find_first_of("*?[{"));
     folder = end == names.npos ? "" : names.substr(0, std::max<std::size_t>(end, 1));
     names.erase(0, end == names.npos ? 0 : end + 1);
-    if (!folder.empty() && !liesInside(folder, worktreeDir)) signals.pathScopes.push_back("outside-worktree");
+    if (!folder.empty() && !liesInside(folder, worktreeDir)) signals.pathScopes.push_back(PathScope::outside);
   }
-  if (!folder.empty() && holdsSecrets(folder, names)) signals.pathScopes.push_back("secrets");
+  if (!folder.empty() && holdsSecrets(folder, names)) signals.pathScopes.push_back(PathScope::secrets);
 }
 
 std::string subjectOf(const ToolInput& input, bool isChange, std::string_view worktreeDir) {
@@ -89,7 +89,7 @@ std::string commonPart(const PermissionSignals& signals) {
     return text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0));
   };
   // A program that no rule knows may do something else altogether at its next call.
-  bool isKnown = evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
+  bool isKnown = evaluate(defaultRuleset(), PermissionPosture::automatic, signals).verdict == PermissionVerdict::allow;
   bool isHarmless = isKnown && !signals.leavesSandbox;
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
@@ -107,10 +107,7 @@ std::string commonPart(const PermissionSignals& signals) {
 bool PermissionSignals::isShell() const { return text::sameIgnoringCase(tool, "Bash"); }
 
 PathScope PermissionSignals::primaryScope() const {
-  for (auto scope : {"secrets", "outside-worktree"}) {
-    if (text::isOneOf(scope, pathScopes)) return scope;
-  }
-  return "inside-worktree";
+  return pathScopes.empty() ? PathScope::inside : *std::ranges::max_element(pathScopes);
 }
 
 PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir) {
@@ -139,7 +136,7 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
 
 std::string sessionSignature(const PermissionSignals& signals, bool alone) {
   if (signals.isIncomplete || signals.shell.changesOutside == "delete") return {};
-  auto scope = signals.primaryScope();
+  auto scope = nameOf(signals.primaryScope());
   if (!signals.isShell()) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);

@@ -21,7 +21,7 @@ class Approvals {
 
  private:
   virtual PermissionDecision judge(const runtime::ExecutionRequest&, const runtime::AskedCall&) const {
-    return {.verdict = "ask", .scope = "session"};
+    return {.verdict = PermissionVerdict::ask, .scope = "session"};
   }
   virtual void allowForSession(const runtime::ExecutionRequest&, const runtime::AskedCall&) {}
 };

@@ -57,7 +57,8 @@ std::string reportFrame(const BuildReport& report) {
 
 bool hasResult(const RunRecord& run) {
   auto report = json::decode<BuildReport>(run.report.text);
-  return report && (run.state == "done" || (run.state == "stopped" && report->stopReason == "time_limit"));
+  return report &&
+         (run.state == RunState::done || (run.state == RunState::stopped && report->stopReason == "time_limit"));
 }
 
 void stopBuildReport(BuildReport& report, const Context& context) {

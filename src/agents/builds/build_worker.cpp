@@ -118,8 +118,8 @@ RunEnding BuildWorker::endingOf(const BuildReport& report, const Result<>& colle
   if (stillAtWork_) return failedRun(*stillAtWork_);
   if (!report.agentError.empty() && !report.stopped) return failedRun(Error(report.agentError));
   if (!collected) return failedRun(collected.error());
-  if (report.stopped) return {.state = "stopped", .event = runEvent("status.changed", {.status = "stopped"})};
-  return {.state = "done"};
+  if (report.stopped) return {.state = RunState::stopped, .event = runEvent("status.changed", {.status = "stopped"})};
+  return {.state = RunState::done};
 }
 
 // Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't judged.

@@ -65,8 +65,8 @@ Result<> check(const BuildRequest& request) {
 
 // Whether the same attempt may be made again: it was cut off, as by a restart, or failed for a reason that may pass.
 bool mayGoOn(const RunRecord& run) {
-  if (run.state == "stopped") return !hasResult(run);
-  return run.state == "error" && mayPass(withKindOfWords(Error(run.error)));
+  if (run.state == RunState::stopped) return !hasResult(run);
+  return run.state == RunState::error && mayPass(withKindOfWords(Error(run.error)));
 }
 
 Result<> choosePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {
@@ -322,7 +322,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
     return fail(error);
   };
   auto underway = run->record();
-  underway.state = "running";
+  underway.state = RunState::running;
   underway.error.clear();
   underway.finishedAt = {};
   auto saved = persistRunManifest(*bridge_.config(), underway);
@@ -353,7 +353,7 @@ Result<std::shared_ptr<AgentRun>> Builds::joined(const std::shared_ptr<AgentRun>
 Result<> Builds::checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request) {
   if (run.running()) return fail(conflict, "run is already in progress");
   if (auto gone = checkContainer(run); !gone) return fail(conflict, "{}", gone.error().text());
-  if (request.automationReview && run.state != "done") {
+  if (request.automationReview && run.state != RunState::done) {
     return fail(conflict, "The previous build must finish before review starts");
   }
   bool hasBegun = request.continuationAttemptID == run.continuationAttemptID;  // and changed the workspace itself

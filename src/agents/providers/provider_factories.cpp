@@ -35,7 +35,7 @@ class BrokerApprovals : public Approvals {
     const auto& posture = request.permissionPosture;
     Asker asker{// Leave given in one posture doesn't hold in a stricter one.
                 .sessionKey = fmt::format("{} {} {}", request.logicalConversationID, posture, request.workspaceAccess),
-                .posture = posture,
+                .posture = normalizePosture(posture),
                 .worktreeDir = request.workingDirectory,
                 .account = accountOfTurn(request),
                 .leavesSandbox = call.leavesSandbox};

@@ -41,7 +41,7 @@ void AgentRun::setInputs(RunInputs inputs) {
 Context AgentRun::begin(const Context& parent) {
   std::lock_guard lock(mutex_);
   if (!record_.startedAt) record_.startedAt = Time::now();
-  record_.state = "running";
+  record_.state = RunState::running;
   record_.error.clear();
   record_.finishedAt = {};
   record_.isLeft = false;

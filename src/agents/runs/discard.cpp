@@ -96,7 +96,7 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path&
 bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   std::error_code unreadable;
-  bool isDelivered = run.localLoopRunID != 0 && run.state == "done";  // the service has the result
+  bool isDelivered = run.localLoopRunID != 0 && run.state == RunState::done;  // the service has the result
   Result<> gone;
   if (!isDelivered && isWorktree(context, run, worktree)) {
     if (!isCommitted(context, worktree)) return false;

@@ -106,10 +106,10 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
   auto collected = worksInCheckout(record) ? collectInCheckout(limited, run, emit)
                                            : collectChanges(bridge_, limited, run, emit, record.startCommit);
   run.update([&](RunRecord& run) {
-    if (!collected) run.state = "stopped";
+    if (!collected) run.state = RunState::stopped;
     run.error = collected ? "" : collected.error().text();
   });
-  recordEvent(told, "status.changed", {.status = run.record().state == "done" ? "completed" : "stopped"});
+  recordEvent(told, "status.changed", {.status = run.record().state == RunState::done ? "completed" : "stopped"});
   told.finish();
   if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
   // Tried again after the next start, except in the user's checkout: by then, the changes there may be their own.

@@ -97,7 +97,7 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
     return persistRunManifest(*bridge.config(), run.record());
   }
   // In the checkout, changes may be the user's own, unless the run has failed to commit its work.
-  if (record.state != "error" || TRY(uncommittedChanges(context, folder, true)).empty()) return {};
+  if (record.state != RunState::error || TRY(uncommittedChanges(context, folder, true)).empty()) return {};
   return fail("there are uncommitted changes in {}; commit or stash them first", folder.string());
 }
 

@@ -81,7 +81,7 @@ Result<> Inspection::add(const std::string& name) {
 Result<RetainedWorkspace> inspectAutomationWorkspace(const Config& config, const Context& context,
                                                      const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
-  if (!text::isOneOf(run.state, std::array{"stopped", "done"}) || worktree.empty()) {
+  if (run.running() || run.state == RunState::error || worktree.empty()) {
     return fail("The stopped workspace is not available for inspection");
   }
   TRY(checkWorktree(config, context, run));

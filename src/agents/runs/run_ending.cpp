@@ -48,7 +48,7 @@ RunInputs choicesOf(const RunInputs& inputs) {
 
 RunEnding failedRun(Error error) {
   auto event = runEvent("error", {.message = error.text(), .code = "coding_harness_failed"});
-  return {.state = "error", .error = std::move(error), .event = std::move(event)};
+  return {.state = RunState::error, .error = std::move(error), .event = std::move(event)};
 }
 
 Emit emitterOf(std::shared_ptr<Generation> generation, std::shared_ptr<const RunInputs> inputs) {
@@ -81,7 +81,7 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
     if (!ending.lastWords.empty()) emit(ending.lastWords);
     if (ending.error) emit(fmt::format("{}error: {}\n", gapAfterAgent(begun), ending.error->text()));
     if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
-    answer.end(Context(), ending.state == "stopped" ? Error("stopped", errors::cancelled) : ending.error);
+    answer.end(Context(), ending.state == RunState::stopped ? Error("stopped", errors::cancelled) : ending.error);
   } catch (...) {
     reportException("the end of " + run.id);  // somebody may wait for it
   }

@@ -12,7 +12,7 @@ namespace pelora::agents {
 
 // How a run ends, and what its followers are told.
 struct RunEnding {
-  std::string_view state;  // "done", "error" or "stopped"
+  RunState state;
   std::optional<Error> error = {};
   std::optional<runtime::EventEnvelope> event = {};  // the last one; a completed run needs none
   std::string lastWords = {};                        // the end of its text, before its error

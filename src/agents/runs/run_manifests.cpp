@@ -78,7 +78,7 @@ std::optional<RunRecord> readManifest(const fs::path& place) {
   bool hasFolder = dirExists(worktree);
   run.worktreeDir = !hasFolder && worksInCheckout(run) ? run.workspace : worktree.string();
   if (run.running()) {
-    run.state = "stopped";
+    run.state = RunState::stopped;
     run.containerLeft = run.isInContainer();
   }
   if (!run.finishedAt) {
@@ -116,7 +116,7 @@ std::uint64_t runIDNumber(std::string_view id) {
 }
 
 bool isOld(const RunRecord& run) {
-  bool isWaiting = run.localLoopPaused && run.state == "stopped";
+  bool isWaiting = run.localLoopPaused && run.state == RunState::stopped;
   return !isWaiting && run.finishedAt && Time::now() - run.finishedAt > timeInSight;
 }
 

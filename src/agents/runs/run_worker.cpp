@@ -33,7 +33,7 @@ RunEnding RunWorker::work() {
   const auto after = run_->record();
   if (turnBegun_ && !isAsk() && !after.containerLeft) {
     auto done = after;
-    done.state = "done";  // the bridge may be killed before all is committed
+    done.state = RunState::done;  // the bridge may be killed before all is committed
     if (worked) orLog(run_->id, persistRunManifest(*bridge_.config(), done));
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
   } else if (!isAsk()) {
@@ -42,7 +42,7 @@ RunEnding RunWorker::work() {
   auto ending = endingOf(worked, collected);
   // Followers of a run in a container see text only, no events.
   if (after.isInContainer() && !ending.error)
-    ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
+    ending.lastWords = ending.state == RunState::done ? lastWords_ : "\nrun stopped\n";
   return ending;
 }
 
@@ -94,18 +94,18 @@ Result<> RunWorker::takeTurn() {
 
 RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected) const {
   const auto uncollected = collected ? std::nullopt : std::optional(collected.error());
-  if (worked && !uncollected) return {.state = "done"};
+  if (worked && !uncollected) return {.state = RunState::done};
   if (worked || !context_.ended() || worked.error().is(stillWorks)) {
     auto error = worked ? collected.error() : worked.error();
     if (!worked && uncollected) error = Error(fmt::format("{}\n{}", error.text(), uncollected->text()), error.kind());
     return failedRun(std::move(error));
   }
   if (!isAsk() && context_.cause().is(errors::timedOut)) {
-    return {.state = "error",
+    return {.state = RunState::error,
             .error = uncollected.value_or(Error("remote run time limit reached", errors::timedOut)),
             .event = runEvent("error", {.message = "Remote run time limit reached", .code = "code_agent_timeout"})};
   }
-  return {.state = uncollected ? "error" : "stopped",
+  return {.state = uncollected ? RunState::error : RunState::stopped,
           .error = uncollected,
           .event = runEvent("status.changed", {.status = "stopped"})};
 }

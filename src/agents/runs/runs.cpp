@@ -94,8 +94,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   if (isNobodys) run->update([&](RunRecord& record) { record.account = accountOf(*bridge_.config()); });
   auto context = run->begin(life);
   auto takeBack = [&] {
-    bool hasEnded = !before.state.empty() && !before.running();
-    hasEnded ? run->update([&](RunRecord& record) { record = before; }) : registry_.remove(run->id);
+    before.running() ? registry_.remove(run->id) : run->update([&](RunRecord& record) { record = before; });
   };
   if (!registry_.putUnlessCheckoutBusy(run)) {
     takeBack();
@@ -167,7 +166,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   auto held = run->lifecycle.take(request.context);  // nobody goes on in its workspace meanwhile
   if (!held) return;                                 // the client has left
   InspectedRun inspected{run->record(), {}};
-  if (text::isOneOf(inspected.run.state, std::array{"stopped", "done"})) {
+  if (!inspected.run.running() && inspected.run.state != RunState::error) {
     auto workspace = inspectAutomationWorkspace(*bridge_.config(), request.context, inspected.run);
     if (!workspace) return http::writeError(reply, 409, "The stopped workspace could not be inspected");
     inspected.workspace = std::move(*workspace);

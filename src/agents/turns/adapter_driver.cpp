@@ -20,8 +20,7 @@ using runtime::EventEnvelope;
 runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::ProviderInstance& instance) {
   const auto& run = task.run;
   const auto& access = task.inputs->access;
-  constexpr std::array postures = {"ask", "auto-outward", "auto-accept-edits"};
-  auto posture = text::trim(run.posture);
+  auto posture = withName<PermissionPosture>(text::trim(run.posture)).value_or(PermissionPosture::automatic);
   runtime::ExecutionRequest request{
       .requestID = fmt::format("{}-{}", run.id, newUUID()),
       .tenantID = run.account.tenantID,
@@ -35,7 +34,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
       .reasoningEffort = effortToName(access.reasoningEffort),
       .serviceTier = access.serviceTier,
-      .permissionPosture = text::isOneOf(posture, postures) ? std::string(posture) : "auto",
+      .permissionPosture = std::string(nameOf(posture)),
       .resourceType = "ai-project",
       .resourceRef = std::to_string(run.conversationID),
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has

@@ -31,7 +31,8 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   const auto& run = task.run;
   auto posture = normalizePosture(run.posture);
   const auto& agent = factsOf(run.cli);
-  if (agent.guard == Guard::none && !task.isReadOnly() && (posture == "ask" || posture == "auto-accept-edits")) {
+  bool wantsQuestions = posture == PermissionPosture::ask || posture == PermissionPosture::acceptEdits;
+  if (agent.guard == Guard::none && wantsQuestions && !task.isReadOnly()) {
     return fail(notBegun, "{} can't ask for permissions here; choose Auto or Full access, or another agent",
                 agent.label);
   }

@@ -64,10 +64,10 @@ CommandResult resultOf(const agents::RunRecord* finished, const std::string& run
   if (!finished) return result;
   result.branch = finished->branch;
   result.changedFileCount = std::int64_t(finished->files.size());
-  if (finished->state == "done") {
+  if (finished->state == agents::RunState::done) {
     result.state = "ready_to_review";
     result.summary = "The paired desktop run is ready to review.";
-  } else if (finished->state == "stopped" && finished->startedAt >= since) {
+  } else if (finished->state == agents::RunState::stopped && finished->startedAt >= since) {
     result.state = "cancelled";
     result.summary = "The paired desktop run was cancelled.";
   }

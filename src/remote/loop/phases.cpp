@@ -54,11 +54,12 @@ bool isSameWork(const agents::RunRecord& done, const agents::BuildRequest& wante
 
 // With what there is to push, unless the run was cut off.
 Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
-  if (run.state == "error") return fail(agents::withKindOfWords(Error(run.error)));
+  if (run.state == agents::RunState::error) return fail(agents::withKindOfWords(Error(run.error)));
   LocalLoopBuildOutcome outcome{.localRun = run.id};
   outcome.report = json::decode<agents::BuildReport>(run.report.text).value_or(agents::BuildReport());
   auto& stopReason = outcome.report.stopReason;
-  if (context.ended() || (run.state == "stopped" && text::isBlank(stopReason))) stopReason = "cancelled";
+  if (context.ended() || (run.state == agents::RunState::stopped && text::isBlank(stopReason)))
+    stopReason = "cancelled";
   if (stopReason == "cancelled") return outcome;
   outcome.headSHA = TRY(resultOf(context, run));
   outcome.summary = localLoopSummary(run.spec, outcome.report);
@@ -237,7 +238,8 @@ Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context,
                                                          agents::BuildRequest request, agents::BuildHooks hooks) {
   const auto& continuation = *phase.continuation;
   auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
-    return isOf(record, phase) && (record.state == "stopped" || record.continuationAttemptID == continuation.attemptID);
+    return isOf(record, phase) &&
+           (record.state == agents::RunState::stopped || record.continuationAttemptID == continuation.attemptID);
   });
   if (!stopped) {
     return fail("The stopped phase workspace could not be found. Review its saved state before continuing.");
@@ -272,10 +274,11 @@ void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
   if (!held) return;
   const auto record = local->record();
   auto commit = resultOf(context, record).value_or("");
-  bool isUndelivered = record.state == "done" && !commit.empty() && !isDelivered(context, record, commit);
-  if (record.state != "stopped" && !isUndelivered) return;
+  bool isUndelivered =
+      record.state == agents::RunState::done && !commit.empty() && !isDelivered(context, record, commit);
+  if (record.state != agents::RunState::stopped && !isUndelivered) return;
   local->update([](agents::RunRecord& record) {
-    record.state = "stopped";
+    record.state = agents::RunState::stopped;
     record.localLoopPaused = true;
   });
   orLog("[local-loop] paused run", agents::persistRunManifest(*launcher_.bridge().config(), local->record()));
@@ -285,7 +288,7 @@ CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const Cod
   CodeAgentLocalLoopEventRequest answer{.inspectionCheckpointID = asked.checkpointID,
                                         .inspectionToken = asked.requestToken};
   auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
-    return isOf(record, asked.account, asked.tenantID, asked.runID) && record.state == "stopped";
+    return isOf(record, asked.account, asked.tenantID, asked.runID) && record.state == agents::RunState::stopped;
   });
   if (auto run = stopped ? runs_.registry().get(stopped->id) : nullptr) {
     runs_.collectLeftWork(context, *run);

@@ -76,7 +76,7 @@ Result<std::string> resultOf(const Context& context, const agents::RunRecord& ru
   auto base = run.startCommit.empty() ? agents::baseOf(context, repository, run) : run.startCommit;
   auto branch = "refs/heads/" + run.branch;
   auto count = TRY(agents::gitAnswer(context, repository, {"rev-list", "--count", base + ".." + branch}));
-  bool isReviewed = run.localLoopPhase == "review" && run.state == "done";
+  bool isReviewed = run.localLoopPhase == "review" && run.state == agents::RunState::done;
   return count == "0" && !isReviewed ? "" : agents::commitOf(context, repository, branch);
 }
 

@@ -73,16 +73,16 @@ TEST_F(BrokerTest, TheUserDecidesOnce) {
           id +
           "\",\"scope\":\"inside-worktree\",\"signature\":\"Bash:terraform apply:inside-worktree\",\"tool\":\"Bash\","
           "\"type\":\"permission_request\"}\n\n");
-  EXPECT_TRUE(broker.resolve(id, {.verdict = "allow"}));
-  EXPECT_FALSE(broker.resolve(id, {.verdict = "deny"}));
+  EXPECT_TRUE(broker.resolve(id, {.verdict = PermissionVerdict::allow}));
+  EXPECT_FALSE(broker.resolve(id, {.verdict = PermissionVerdict::deny}));
   EXPECT_TRUE(asked.get().allowed());
   EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
 }
 
 TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
-  run.posture = "ask";
+  run.posture = PermissionPosture::ask;
   auto asked = ask("npm test");
-  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_EQ(asked.get().scope, "session");
   EXPECT_EQ(ask("npm install").get().reason, "Allowed for this session.");
 
@@ -91,7 +91,7 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
   auto firstID = shownID();
   auto second = ask("make b");
   shownID();
-  EXPECT_TRUE(broker.resolve(firstID, {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(broker.resolve(firstID, {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_TRUE(first.get().allowed() && second.get().allowed());
   EXPECT_THAT(*watching->pop(patience)->get(), HasSubstr("no longer waits"));
 
@@ -101,7 +101,7 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
       {"npm test ~", run}, {"npm test; make", run}, {"npm test", elsewhere}};
   for (const auto& [line, asker] : others) {
     auto other = ask(line, patience, asker);
-    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "deny", .scope = "session"})) << line;
+    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::deny, .scope = "session"})) << line;
     EXPECT_FALSE(other.get().allowed());
   }
 }
@@ -109,7 +109,7 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
 TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   auto settled = [this](std::string_view line, const Asker& asker) {
     auto decision = broker.verdictOn(asker, "Bash", command(line));
-    return decision.verdict + " " + decision.scope;
+    return fmt::format("{} {}", nameOf(decision.verdict), decision.scope);
   };
   EXPECT_EQ(settled("npm test", run), "allow ");
   EXPECT_EQ(settled("git push", run), "deny once");
@@ -157,13 +157,14 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
     auto asked = call(allowed);
     auto request = shown();
     EXPECT_THAT(std::string(request["reason"]), HasSubstr(reason));
-    EXPECT_TRUE(broker.resolve(std::string(request["reqId"]), {.verdict = "allow", .scope = "session"}));
+    EXPECT_TRUE(
+        broker.resolve(std::string(request["reqId"]), {.verdict = PermissionVerdict::allow, .scope = "session"}));
     EXPECT_EQ(asked.get().scope, scope) << "the agent must not take it for more, either";
     if (scope == std::string("session")) {
       EXPECT_EQ(call(allowed).get().reason, "Allowed for this session.");
     }
     auto next = call(other);
-    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "deny"}));
+    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::deny}));
     EXPECT_FALSE(next.get().allowed());
   }
 }
@@ -197,7 +198,7 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   EXPECT_EQ(broker.cancelGen("run-1"), 2u);
   EXPECT_EQ(first.get().reason, "Run stopped.");
   EXPECT_FALSE(second.get().allowed());
-  EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
+  EXPECT_FALSE(broker.resolve(id, {.verdict = PermissionVerdict::allow}));
 
   auto caller = patience.child();
   auto left = ask("terraform apply", caller, run);
@@ -205,13 +206,13 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   caller.cancel();
   EXPECT_EQ(left.get().reason, "Run stopped before a decision was made.");
   EXPECT_THAT(**watching->pop(patience), HasSubstr("no longer waits"));
-  EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
+  EXPECT_FALSE(broker.resolve(id, {.verdict = PermissionVerdict::allow}));
 }
 
 TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
   run.unattended = true;
   auto watched = ask("terraform apply");
-  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_TRUE(watched.get().allowed());
 
   auto left = ask("ansible all");
@@ -231,7 +232,7 @@ TEST_F(BrokerTest, ADecisionInTheLastMomentIsTakenOrRefused) {
     auto asked = ask("terraform apply", caller, run);
     auto id = shownID();
     auto leaving = std::async(std::launch::async, [&] { caller.cancel(); });
-    bool taken = broker.resolve(id, {.verdict = "allow"});
+    bool taken = broker.resolve(id, {.verdict = PermissionVerdict::allow});
     EXPECT_EQ(asked.get().allowed(), taken);
   }
 }
@@ -242,10 +243,10 @@ TEST_F(BrokerTest, NewRulesCountAtOnce) {
   auto asked = ask("terraform apply");
   auto id = shownID();
   storeRuleset(forbids);
-  EXPECT_TRUE(broker.resolve(id, {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(broker.resolve(id, {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_EQ(asked.get().reason, "no");
   EXPECT_EQ(ask("terraform apply").get().reason, "no");
-  EXPECT_EQ(ask("git push").get().verdict, "deny") << "the built-in floor stays";
+  EXPECT_EQ(ask("git push").get().verdict, PermissionVerdict::deny) << "the built-in floor stays";
 
   auto unnamed = ask("npm test");  // in a posture of which the service says nothing
   EXPECT_EQ(shown()["reason"], "No matching rule; asking to be safe.");
@@ -260,12 +261,12 @@ TEST_F(BrokerTest, WithoutReadableRulesNothingIsAllowedByItself) {
   auto asked = ask("npm test");
   EXPECT_EQ(shown()["reason"], "No matching rule; asking to be safe.");
   broker.cancelGen("run-1");
-  EXPECT_EQ(ask("git push").get().verdict, "deny");
+  EXPECT_EQ(ask("git push").get().verdict, PermissionVerdict::deny);
 }
 
 TEST_F(BrokerTest, ChangedArgumentsFollowTheRulesToo) {
   auto asked = ask("terraform apply");
-  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .updatedInput = command("git push")}));
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .updatedInput = command("git push")}));
   EXPECT_FALSE(asked.get().allowed());
 }
 
@@ -283,7 +284,8 @@ TEST_F(BrokerTest, TellsTheServiceWhenNobodySeesTheQuestion) {
   auto watched = askUser();
   auto request = shown();
   EXPECT_EQ(request["options"], json::Value({"a", "b"}));
-  EXPECT_TRUE(broker.resolve(request["reqId"].get<std::string>(), {.verdict = "allow", .answer = "a"}));
+  EXPECT_TRUE(
+      broker.resolve(request["reqId"].get<std::string>(), {.verdict = PermissionVerdict::allow, .answer = "a"}));
   EXPECT_EQ(watched.get().answer, "a");
 
   generation->unsubscribe(watching);

@@ -60,7 +60,9 @@ class PermissionToolsTest : public testing::Test {
   Broker broker{*bridge};
   Toolbox toolbox{*bridge};
   Room room = broker.room([](std::string_view id) {
-    return id == "run-1" ? std::optional(Asker{.genKey = "run-1", .sessionKey = "42", .posture = "ask"}) : std::nullopt;
+    return id == "run-1"
+               ? std::optional(Asker{.genKey = "run-1", .sessionKey = "42", .posture = PermissionPosture::ask})
+               : std::nullopt;
   });
   http::RouteTable routes;
   std::unique_ptr<http::Server> daemon = std::make_unique<http::Server>(http::guarded(routes));

@@ -13,13 +13,13 @@ TEST(Ruleset, TakesWhatTheServiceMayWrite) {
       "postures": {" Auto": [{"network": false, "pathScope": " secrets ", "sizeOver": 1000, "verdict": "ask"}]}})");
   ASSERT_TRUE(ruleset) << ruleset.error().text();
   const auto& floor = ruleset->safetyFloor.at(0);
-  EXPECT_EQ(floor.verdict, "deny");
+  EXPECT_EQ(floor.verdict, PermissionVerdict::deny);
   EXPECT_EQ(floor.match.tools.at(0), " Bash");
   EXPECT_TRUE(re2::RE2::PartialMatch("cd x; git push", *floor.match.command));
   EXPECT_EQ(floor.match.network, std::nullopt);
-  const auto& rule = ruleset->postures.at("auto").at(0);
+  const auto& rule = ruleset->postures.at(PermissionPosture::automatic).at(0);
   EXPECT_EQ(rule.match.network, false);
-  EXPECT_EQ(rule.match.pathScope, "secrets");
+  EXPECT_EQ(rule.match.pathScope, PathScope::secrets);
   EXPECT_EQ(rule.match.command, nullptr);
 }
 
@@ -63,8 +63,8 @@ TEST(Ruleset, JudgesCommands) {
       {"auto-outward", "git push " + cut, "deny", "never pushes"},
   };
   for (const auto& [posture, command, verdict, reason] : cases) {
-    auto ruling = evaluate(defaultRuleset(), posture, run(command));
-    EXPECT_EQ(ruling.verdict, verdict) << command;
+    auto ruling = evaluate(defaultRuleset(), normalizePosture(posture), run(command));
+    EXPECT_EQ(nameOf(ruling.verdict), verdict) << command;
     EXPECT_NE(ruling.reason.find(reason), std::string::npos) << command << ": " << ruling.reason;
   }
 }
@@ -99,8 +99,8 @@ TEST(Ruleset, JudgesOtherTools) {
       {"auto", "Read", argument("file_path", "/Users/me/Library/Application Support/Pelora/config.json"), "ask"},
   };
   for (const auto& [posture, tool, input, verdict] : cases) {
-    auto ruling = evaluate(defaultRuleset(), posture, deriveSignals(tool, input, "/w/repo"));
-    EXPECT_EQ(ruling.verdict, verdict) << posture << " " << tool << ": " << ruling.reason;
+    auto ruling = evaluate(defaultRuleset(), normalizePosture(posture), deriveSignals(tool, input, "/w/repo"));
+    EXPECT_EQ(nameOf(ruling.verdict), verdict) << posture << " " << tool << ": " << ruling.reason;
   }
 }
 
@@ -121,7 +121,7 @@ TEST(Ruleset, TellsWhereAPathLeads) {
       {"src/secrets/index.ts", "/w/repo", "inside-worktree"},
       {"tests/test_credentials.py", "/w/repo", "inside-worktree"},
   };
-  for (auto [path, worktree, scope] : cases) EXPECT_EQ(classifyPath(path, worktree), scope) << path;
+  for (auto [path, worktree, scope] : cases) EXPECT_EQ(nameOf(classifyPath(path, worktree)), scope) << path;
 }
 
 // An agent's worktree may itself be known by another name.
@@ -264,7 +264,8 @@ TEST(Ruleset, TheServicesPatternsSeeTheLineAndEachCommand) {
       {"A=1 terraform plan", "allow"},    {"make && terraform plan | tee log", "allow"}, {"make && frob", "ask"},
       {R"(psql -c "select 1")", "allow"},
   };
-  for (auto [command, verdict] : cases) EXPECT_EQ(evaluate(*ruleset, "auto", run(command)).verdict, verdict) << command;
+  for (auto [command, verdict] : cases)
+    EXPECT_EQ(nameOf(evaluate(*ruleset, PermissionPosture::automatic, run(command)).verdict), verdict) << command;
 }
 
 // Else the user could allow it.
@@ -272,7 +273,7 @@ TEST(Ruleset, WhatTheServiceForbidsIsNeverAskedFor) {
   auto ruleset = parseRuleset(R"({
       "safetyFloor": [{"command": "terraform\\s+destroy", "verdict": "deny", "reason": "no"},
                       {"command": "git push", "verdict": "deny", "reason": "no"},
-                      {"pathScope": "secrets", "verdict": "allow"}],
+                      {"pathScope": "secrets", "verdict": "allow"}, {"pathScope": "Moon", "verdict": "deny"}],
       "postures": {"auto": [{"command": "drop table|rm -rf /srv", "verdict": "deny"}, {"verdict": "allow"}]}})");
   ASSERT_TRUE(ruleset) << ruleset.error().text();
   const std::pair<const char*, const char*> cases[] = {
@@ -286,8 +287,8 @@ TEST(Ruleset, WhatTheServiceForbidsIsNeverAskedFor) {
       {"cd ~/app && npm ci", "ask Writing outside the isolated worktree needs your confirmation."},
   };
   for (auto [command, expected] : cases) {
-    auto ruling = evaluate(*ruleset, "auto", run(command));
-    EXPECT_EQ(ruling.verdict + " " + ruling.reason, expected) << command;
+    auto ruling = evaluate(*ruleset, PermissionPosture::automatic, run(command));
+    EXPECT_EQ(fmt::format("{} {}", nameOf(ruling.verdict), ruling.reason), expected) << command;
   }
 }
 

@@ -7,9 +7,9 @@
 namespace pelora::agents {
 namespace {
 
-std::string verdictOn(std::string_view command, std::string_view posture) {
+std::string_view verdictOn(std::string_view command, std::string_view posture) {
   auto signals = deriveSignals("Bash", {{"command", {json::encode(command)}}}, "/w/repo");
-  return evaluate(defaultRuleset(), posture, signals).verdict;
+  return nameOf(evaluate(defaultRuleset(), normalizePosture(posture), signals).verdict);
 }
 
 // What developers and agents write all day must not interrupt anybody.

@@ -188,7 +188,7 @@ TEST(Approvals, LetTheUserAllowWhatThisProgramForbids) {
     Forbidding approvals;
     approvals.scope = scope;
     runtime::ApprovalEvent approval;
-    EXPECT_EQ(approvals.decide(asking, approval).verdict, verdict) << scope << asking.runID;
+    EXPECT_EQ(nameOf(approvals.decide(asking, approval).verdict), verdict) << scope << asking.runID;
   }
 }
 

@@ -16,10 +16,11 @@ class RuledApprovals : public Approvals {
   PermissionDecision judge(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const override {
     auto signals = signalsOf(request, call);
     std::lock_guard lock(mutex_);
-    if (allowed_.contains(sessionSignature(signals))) return {.verdict = "allow", .scope = "session"};
-    auto ruling = evaluate(defaultRuleset(), request.permissionPosture, signals);
-    if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .scope = "once", .reason = ruling.reason};
-    return {.verdict = "ask", .scope = "session", .reason = ruling.isFloor ? ruling.reason : ""};
+    if (allowed_.contains(sessionSignature(signals))) return {.verdict = PermissionVerdict::allow, .scope = "session"};
+    auto ruling = evaluate(defaultRuleset(), normalizePosture(request.permissionPosture), signals);
+    if (ruling.verdict != PermissionVerdict::ask)
+      return {.verdict = ruling.verdict, .scope = "once", .reason = ruling.reason};
+    return {.verdict = PermissionVerdict::ask, .scope = "session", .reason = ruling.isFloor ? ruling.reason : ""};
   }
   void allowForSession(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) override {
     std::lock_guard lock(mutex_);

@@ -120,7 +120,7 @@ TEST_F(BuildsTest, GoOnUntilTestsJudgeAndReviewAreContent) {
     return files::replace(task.folder / "code", "password = 'hunter22hunter'\n", 0644);
   };
   auto run = build(request());
-  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(run.task, "Finish it");
   EXPECT_EQ(run.mode, "autonomous");
   EXPECT_THAT(run.files, ElementsAre("code"));
@@ -170,7 +170,7 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
     return context.sleep(1min);
   };
   auto stopped = build(request());
-  EXPECT_EQ(stopped.state, "stopped");
+  EXPECT_EQ(stopped.state, RunState::stopped);
   EXPECT_EQ(reportOf(stopped)["stopReason"], "cancelled");
   EXPECT_EQ(git({"show", stopped.branch + ":half"}), "half");
 
@@ -181,12 +181,12 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
                      .continuationAttemptID = 5,
                      .runtime = request()};
   auto done = resume(next);
-  EXPECT_EQ(done.state, "done") << done.error;
+  EXPECT_EQ(done.state, RunState::done) << done.error;
   EXPECT_EQ(done.branch, stopped.branch);
   EXPECT_EQ(done.spec, "Finish it\nsoon\n\nGo on");
   EXPECT_THAT(done.files, ElementsAre("code", "half"));
   auto turns = agent.tasks.size();
-  EXPECT_EQ(resume(next).state, "done");  // the same attempt
+  EXPECT_EQ(resume(next).state, RunState::done);  // the same attempt
   EXPECT_EQ(agent.tasks.size(), turns);
 
   // Two of one attempt at once are told of its one end.
@@ -207,7 +207,7 @@ TEST_F(BuildsTest, KeepTheirResultWhenTheyCannotGoOn) {
   fs::remove(fs::path(run.worktreeDir) / ".git");
   git({"worktree", "prune"});
   git({"branch", "-D", run.branch});
-  EXPECT_EQ(resume({.runID = run.id}).state, "error");
+  EXPECT_EQ(resume({.runID = run.id}).state, RunState::error);
   auto after = runs.registry().get(run.id)->record();
   EXPECT_EQ(after.report.text, run.report.text);
   EXPECT_EQ(after.files, run.files);
@@ -221,7 +221,7 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   };
   roles.troubles = {Error("HTTP 502"), Error("away", errors::unavailable)};
   auto run = build(request());
-  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(reportOf(run)["iterations"], 1);
   EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
   EXPECT_THAT(toldOf(run), HasSubstr("Too Many Requests). Trying again at "));
@@ -279,7 +279,7 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   Runs nextRuns{*bridge, launcher, broker, answers, store, {&agent}};
   Builds next{*bridge, launcher, models, store, nextRuns, repositories, roles};
   auto left = nextRuns.registry().get("run-1")->record();
-  EXPECT_EQ(left.state, "stopped");
+  EXPECT_EQ(left.state, RunState::stopped);
   EXPECT_EQ(reportOf(left)["iterations"], 2);
   EXPECT_FALSE(reportOf(left).contains("stopReason"));
   EXPECT_EQ(reportOf(left)["criteria"][0]["status"], "unmet");
@@ -294,7 +294,7 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   const ResumeRequest approved{
       .runID = "run-1", .expectedWorkspaceFingerprint = fingerprint, .continuationAttemptID = 3, .runtime = request()};
   auto done = finished([&](BuildHooks hooks) { return next.resume(context, approved, std::move(hooks)); });
-  EXPECT_EQ(done.state, "done") << done.error;
+  EXPECT_EQ(done.state, RunState::done) << done.error;
   EXPECT_EQ(reportOf(done)["iterations"], 1);
   EXPECT_THAT(done.files, ElementsAre("code", "half", "last"));
   EXPECT_EQ(git({"show", done.branch + ":half"}), "3");  // of the first build's last turn
@@ -311,7 +311,7 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   wanted.caps.maxIterations = 1;
   agent.work = [](auto&, auto&) { return fail("exit status 1: password=hunter22hunter"); };
   auto failed = build(wanted);
-  EXPECT_EQ(failed.state, "error");
+  EXPECT_EQ(failed.state, RunState::error);
   auto told = toldOf(failed);
   EXPECT_THAT(told, HasSubstr("error: claude: exit status 1"));
   EXPECT_EQ(told.find("exit status 1"), told.rfind("exit status 1")) << "once is enough: " << told;
@@ -323,7 +323,7 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   EXPECT_EQ(run["error"], run["report"]["agentError"]);
 
   wanted.baseBranch = "nowhere";  // it fails before there is anything to report
-  EXPECT_EQ(build(wanted).state, "error");
+  EXPECT_EQ(build(wanted).state, RunState::error);
   EXPECT_EQ(service.calls("/result").size(), 1u);
 
   // Stopped while packages are installed.
@@ -366,7 +366,7 @@ TEST_F(BuildsTest, GetAllOfTheWorkOntoTheBranch) {
       return files::replace(task.folder / "code", "done\n", 0644);
     };
     auto run = build(request());
-    EXPECT_EQ(run.state, "done") << run.error;
+    EXPECT_EQ(run.state, RunState::done) << run.error;
     EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
     EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
     EXPECT_EQ(git({"-C", run.worktreeDir, "status", "--porcelain"}), "");
@@ -391,7 +391,7 @@ TEST_F(BuildsTest, GoOnWithWhatCouldNotBeCommitted) {
     (void)runShellCommand(context, task.folder, "git merge --abort");
     return files::replace(task.folder / "code", "done\n", 0644);
   };
-  EXPECT_EQ(resume({.runID = run.id, .runtime = wanted}).state, "done");
+  EXPECT_EQ(resume({.runID = run.id, .runtime = wanted}).state, RunState::done);
   EXPECT_THAT(agent.tasks.back(), HasSubstr("COULD NOT BE COMMITTED:\na merge is under way"));
 }
 
@@ -426,7 +426,7 @@ TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
              {.access = {.cli = "claude"}, .workspace = repository, .task = "Another", .transport = "local-sandbox"}));
   other->begin(context);
   runs.registry().put(other);
-  EXPECT_EQ(resume({.runID = run.id}).state, "done");
+  EXPECT_EQ(resume({.runID = run.id}).state, RunState::done);
   EXPECT_FALSE(builds.start(context, wanted));
 }
 
@@ -487,7 +487,7 @@ TEST_F(BuildsTest, CommitNoProgramsThatTheirCommandsHaveMade) {
   auto wanted = request();
   wanted.buildCmd = "mkdir -p out; printf 'a\\0' > 'out/a b'; echo locked > lock";
   auto run = build(wanted);
-  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(agent.tasks.size(), 2u);
   EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo"));
   EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / "out/a b"));
@@ -504,7 +504,7 @@ TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
     return finish(context, task);
   };
   auto run = build(wanted);
-  EXPECT_EQ(run.state, "done");
+  EXPECT_EQ(run.state, RunState::done);
   EXPECT_FALSE(run.backendCredentialNeeded);
 }
 

@@ -7,7 +7,7 @@ namespace {
 
 TEST(RetainedWorkspace, IsKnownByAllThatGitDoesNotIgnore) {
   Workplace user;
-  RunRecord run{.state = "stopped", .worktreeDir = user.repository};
+  RunRecord run{.state = RunState::stopped, .worktreeDir = user.repository};
   auto inspect = [&] { return fakes::need(inspectAutomationWorkspace(*user.bridge->config(), user.patience, run)); };
   user.write("app/..notes", "");
   fs::create_symlink("code", user.repository / "link");
@@ -39,7 +39,7 @@ TEST(RetainedWorkspace, IsKnownByAllThatGitDoesNotIgnore) {
   fs::resize_file(user.repository / "large", (256 << 20) + 1);
   EXPECT_EQ(inspectAutomationWorkspace(*user.bridge->config(), user.patience, run).error().text(),
             "The saved workspace is too large for automatic inspection");
-  run.state = "running";
+  run.state = RunState::running;
   EXPECT_EQ(inspectAutomationWorkspace(*user.bridge->config(), user.patience, run).error().text(),
             "The stopped workspace is not available for inspection");
 }

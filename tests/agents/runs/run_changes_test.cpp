@@ -280,7 +280,7 @@ TEST_F(RunChanges, WaitForTheEndOfARebase) {
   fakes::need(collect(*turn));
   EXPECT_THAT(said, HasSubstr("Proposed changes on branch thread:\ncode | 2 +-"));
   EXPECT_THAT(said, HasSubstr("A rebase of the branch is under way"));
-  turn->update([](RunRecord& run) { run.state = "done"; });
+  turn->update([](RunRecord& run) { run.state = RunState::done; });
   EXPECT_THAT(promote("run-1"), HasSubstr("a rebase is under way"));
   runs.put(std::make_shared<AgentRun>(user.turn("run-2", "worktree")));  // which has no folder yet
   EXPECT_EQ(promote("run-1"), R"({"error":"another run is still at work on the branch"})");
@@ -385,7 +385,7 @@ TEST_F(RunChanges, AreWithheldWhereARunIsInNoStateForThem) {
   auto run = start(user.order("run-1"));
   EXPECT_EQ(promote("run-1"), R"({"error":"run is still in progress"})");
   EXPECT_EQ(promote("run-2"), R"({"error":"run not found"})");
-  run->update([](RunRecord& run) { run.state = "done", run.branch = "Main "; });
+  run->update([](RunRecord& run) { run.state = RunState::done, run.branch = "Main "; });
   EXPECT_EQ(promote("run-1"), R"({"error":"refusing to push a protected branch"})");
   run->update([](RunRecord& run) { run.mode = "ask"; });
   EXPECT_EQ(promote("run-1"), R"({"error":"run has no branch to promote"})");
@@ -400,7 +400,7 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   auto run = start(order);
   user.write(worktree / "code", "work");
   fakes::need(collect(*run));
-  run->update([](RunRecord& run) { run.state = "done"; });
+  run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
   EXPECT_EQ(promote("run-1"), R"({"pushed":true,"branch":"+main","compareURL":""})");
   EXPECT_THAT(user.git({"ls-remote", "origin", "refs/heads/main"}), HasSubstr(user.git({"rev-parse", "main"})));
@@ -423,7 +423,7 @@ TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
     auto order = user.order("run-" + base.substr(0, 4));
     order.baseBranch = base;
     order.startCommit = user.git({"rev-parse", base});
-    start(order)->update([](RunRecord& run) { run.state = "done"; });
+    start(order)->update([](RunRecord& run) { run.state = RunState::done; });
     auto told = promote(order.id);
     EXPECT_EQ(user.read("asked"), "--base main\n") << base;
     EXPECT_EQ(told.find(R"("warning":"2 unpublished commits of idea went along")") != told.npos, base == "idea");
@@ -436,7 +436,7 @@ TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
   user.git({"init", "-q", "--bare", user.home() / "upstream"});
   user.git({"remote", "add", "upstream", user.home() / "upstream"});
   user.git({"push", "-q", "upstream", "idea"});
-  start(order)->update([](RunRecord& run) { run.state = "done"; });
+  start(order)->update([](RunRecord& run) { run.state = RunState::done; });
   EXPECT_EQ(promote(order.id).find("warning"), std::string::npos);
 }
 
@@ -448,7 +448,7 @@ TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
   for (const fs::path& folder : {user.repository, worktree}) {
     user.program(folder / "node_modules/hooks/pre-push", "echo " + folder.filename().string() + " >> \"$HOME/pushed\"");
   }
-  run->update([](RunRecord& run) { run.state = "done"; });
+  run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.read("pushed"), "app\n");
@@ -474,7 +474,7 @@ TEST_F(RunChanges, InTheUsersCheckoutPassTheUsersFilters) {
 // A discard would delete what only seems to be published.
 TEST_F(RunChanges, LeaveWholeOrNotAtAll) {
   auto run = start(user.order("run-1"));
-  run->update([](RunRecord& run) { run.state = "error"; });
+  run->update([](RunRecord& run) { run.state = RunState::error; });
   user.write(worktree / "code", "work");
   user.program("path/gh", "exit 4");
   auto git =
@@ -493,7 +493,7 @@ TEST_F(RunChanges, LeaveByTheBranchThatTheirTurnWasOn) {
     if (id == std::string("run-2")) user.git({"switch", "-q", "-c", "experiment"}, worktree);
     user.write(worktree / "code", id);
     fakes::need(collect(*turn));
-    turn->update([](RunRecord& run) { run.state = "done"; });
+    turn->update([](RunRecord& run) { run.state = RunState::done; });
   }
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("branch":"thread")"));
@@ -511,7 +511,7 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   fs::remove(worktree / "lib/page");
   user.git({"submodule", "--quiet", "update", "--init"}, worktree);
   auto commit = commitIn(worktree / "lib");
-  run->update([](RunRecord& run) { run.state = "done"; });
+  run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), AllOf(HasSubstr("no remote has what the branch needs of its submodules"),
                                       HasSubstr(fmt::format("push origin {}:refs/heads/work-run-1", commit))));
@@ -575,7 +575,7 @@ TEST_F(RunChanges, AreCommittedBesideSubmodulesWithinOthers) {
 // The hook that would do so is missing in clones that the bridge has made.
 TEST_F(RunChanges, PublishTheirLargeFiles) {
   auto run = start(user.order("run-1"));
-  run->update([](RunRecord& run) { run.state = "done"; });
+  run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
   user.program("path/git-lfs", "echo $* >~/lfs");
   user.write("app/.git/lfs/objects/1", "large");
@@ -586,7 +586,7 @@ TEST_F(RunChanges, PublishTheirLargeFiles) {
 
 TEST_F(RunChanges, ReplaceWhatAnAgentHasRewrittenSinceItsPromotion) {
   auto run = start(user.order("run-1"));
-  run->update([](RunRecord& run) { run.state = "done"; });
+  run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
   auto rewrite = [&](const std::string& message) {  // as the next turn
     run->update([&](RunRecord& run) { run.branchStart = user.git({"rev-parse", "HEAD"}, worktree); });
@@ -621,7 +621,7 @@ TEST_F(RunChanges, LeaveWithoutALookAtARepositoryInThePlaceOfASubmodule) {
              "promisor = true\nuploadpack = \"touch ~/sprung; false\"\n");
   fs::remove_all(module / ".git/objects");
   fs::create_directory(module / ".git/objects");
-  turn->update([](RunRecord& run) { run.state = "done"; });
+  turn->update([](RunRecord& run) { run.state = RunState::done; });
   (void)promote("run-1");
   EXPECT_FALSE(fs::exists(trap));
 }

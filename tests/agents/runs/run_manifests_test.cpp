@@ -23,7 +23,7 @@ class RunManifests : public testing::Test {
     return run;
   }
   void finish(AgentRun& run, Time when = Time::now()) {
-    run.update([&](RunRecord& run) { run.state = "done", run.finishedAt = when; });
+    run.update([&](RunRecord& run) { run.state = RunState::done, run.finishedAt = when; });
     fakes::need(persistRunManifest(*user.bridge->config(), run.record()));
   }
   std::string discard(const std::string& id) {
@@ -40,7 +40,8 @@ class RunManifests : public testing::Test {
     std::string found;
     for (const auto& run : next.all()) {
       auto record = run->record();
-      found += fmt::format("{} {} {}\n", run->id, record.state, fs::path(record.worktreeDir).filename().string());
+      found +=
+          fmt::format("{} {} {}\n", run->id, nameOf(record.state), fs::path(record.worktreeDir).filename().string());
     }
     return found + std::to_string(next.nextNumber());
   }
@@ -60,7 +61,7 @@ TEST_F(RunManifests, BringRunsBack) {
   fs::remove_all(worktrees / "run-3");  // but its branch is there
   EXPECT_EQ(restored(), "run-1 done run-1\nrun-3 stopped run-3\n4");
   EXPECT_EQ(user.read(worktrees / "run-2/code"), "uncommitted");
-  third->update([](RunRecord& run) { run.state = "done"; });
+  third->update([](RunRecord& run) { run.state = RunState::done; });
   EXPECT_EQ(discard("run-3"), R"(200 {"discarded":true})");
 
   // What one says decides about no folder but the one beside it.
@@ -223,7 +224,7 @@ TEST_F(RunManifests, OfOldTurnsGoButForTheLastOfEachConversation) {
     auto begun = std::make_shared<AgentRun>(std::move(run));
     runs.put(begun);
     if (mode != "ask") finish(*begun, Time::now() - daysAgo * 24h);
-    begun->update([](RunRecord& run) { run.state = "done"; });
+    begun->update([](RunRecord& run) { run.state = RunState::done; });
     return begun->record().worktreeDir;
   };
   auto clear = [&] {
@@ -301,11 +302,11 @@ TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   // Another run goes on in the same folder.
   auto next = run->record();
   next.id = "run-2";
-  next.state = "running";
+  next.state = RunState::running;
   auto continued = std::make_shared<AgentRun>(next);
   runs.put(continued);
   EXPECT_EQ(discard("run-1"), R"(409 {"error":"another run is still at work on the branch"})");
-  continued->update([](RunRecord& run) { run.state = "done"; });
+  continued->update([](RunRecord& run) { run.state = RunState::done; });
 
   user.git({"switch", "-q", "--detach"}, worktrees / "run-1");
   user.git({"commit", "-q", "--allow-empty", "-m", "On no branch"}, worktrees / "run-1");
@@ -316,7 +317,7 @@ TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}), HasSubstr(commit));
 
   auto turn = std::make_shared<AgentRun>(user.turn("run-3", "checkout"));
-  turn->update([&](RunRecord& run) { run.state = "done", run.worktreeDir = user.repository; });
+  turn->update([&](RunRecord& run) { run.state = RunState::done, run.worktreeDir = user.repository; });
   runs.put(turn);
   EXPECT_THAT(discard("run-3"), testing::StartsWith(R"(409 {"error":"this turn belongs to a thread, )"));
   // Nor does anything go that lies elsewhere, as an agent may have written.

@@ -12,9 +12,10 @@ std::shared_ptr<AgentRun> runIn(const std::string& location, const fs::path& wor
 TEST(RunRecord, ComesBackFromItsManifest) {
   const std::string manifest =
       R"({"id":"run-7","workspace":"/work","task":"Add","cli":"codex","baseBranch":"main","branch":"b",)"
-      R"("state":"running","startedAt":"2026-03-04T05:06:07.5Z","finishedAt":"0001-01-01T00:00:00Z",)"
+      R"("state":"stopped","startedAt":"2026-03-04T05:06:07.5Z","finishedAt":"0001-01-01T00:00:00Z",)"
       R"("conversationId":42,"criteria":[{"ID":"1","Text":"works"}],"report":{"b":1,"a":[2]},"backendCredentialNeeded":true})";
   EXPECT_EQ(json::encode(fakes::need(json::decode<RunRecord>(manifest))), manifest);
+  EXPECT_TRUE(json::decode<RunRecord>(R"({"id":"run-7","state":"resting"})")) << "also from another version";
 }
 
 TEST(AgentRun, KeepsNewerCredentialsWhenAnEarlierTurnEnds) {
@@ -39,7 +40,7 @@ TEST(AgentRun, StopsOnlyWhileItRuns) {
   EXPECT_TRUE(run.stop());
   EXPECT_TRUE(task.ended());
   EXPECT_FALSE(run.awaitStop(Context().within(10ms)));
-  run.update([](RunRecord& record) { record.state = "stopped", record.finishedAt = Time::now(); });
+  run.update([](RunRecord& record) { record.state = RunState::stopped, record.finishedAt = Time::now(); });
   EXPECT_TRUE(run.awaitStop(Context()));
   EXPECT_FALSE(run.stop());
 
@@ -48,7 +49,7 @@ TEST(AgentRun, StopsOnlyWhileItRuns) {
   EXPECT_TRUE(run.record().running());
   EXPECT_FALSE(run.record().finishedAt);
 
-  AgentRun accepted({.id = "run-2", .state = "running"});  // its task is yet to start
+  AgentRun accepted({.id = "run-2", .state = RunState::running});  // its task is yet to start
   EXPECT_TRUE(accepted.stop());
   EXPECT_TRUE(accepted.begin(Context()).ended());
 }
@@ -65,7 +66,7 @@ TEST(RunRegistry, LetsOneAgentIntoACheckout) {
   EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", folder.path() / "link", "run-2")));
   EXPECT_EQ(runs.get("run-2"), nullptr);
   EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("worktree", repository, "run-3")));
-  first->update([](RunRecord& record) { record.state = "done"; });
+  first->update([](RunRecord& record) { record.state = RunState::done; });
   EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("checkout", repository, "run-2")));
 }
 

@@ -138,7 +138,7 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   auto late = std::make_shared<AgentRun>(order("run-9"));
   fakes::need(runs.start(Context().within(300ms), late));
   follow("run-9");
-  EXPECT_EQ(late->record().state, "error");
+  EXPECT_EQ(late->record().state, RunState::error);
   EXPECT_EQ(late->record().error, "remote run time limit reached");
 }
 
@@ -292,7 +292,7 @@ TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
   auto run = std::make_shared<AgentRun>(order("run-1"));
   auto work = [&](const Context& context, const std::shared_ptr<Generation>& generation) {
     generation->recordText({context.ended() ? "stopped" : "worked"});
-    return RunEnding{.state = "done"};
+    return RunEnding{.state = RunState::done};
   };
   for (int round : {1, 2}) {
     fakes::need(runs.start(patience, run, {}, work));
@@ -466,7 +466,7 @@ TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
   auto first = start(thread);
   follow(first);
   auto killed = runs.registry().get(first)->record();
-  killed.state = "running";
+  killed.state = RunState::running;
   killed.finishedAt = {};
   fakes::need(persistRunManifest(*bridge->config(), killed));
   write("app/code", "first\nmore\nhalf\n");
@@ -578,8 +578,8 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   });
   auto run = start();
   EXPECT_EQ(runs.whoAsks(run)->sessionKey, "42");
-  answer(run, {.verdict = "allow", .scope = "session"});
-  answer(run, {.verdict = "allow", .answer = "Blue"});
+  answer(run, {.verdict = PermissionVerdict::allow, .scope = "session"});
+  answer(run, {.verdict = PermissionVerdict::allow, .answer = "Blue"});
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
   EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow once: a", "answer q: 1"));
   EXPECT_FALSE(runs.whoAsks(run));
@@ -634,7 +634,7 @@ exec /usr/bin/git "$@")",
     Runs next(*bridge, launcher, broker, answers, store, {});
     next.room().loops.front().work(patience);
     auto run = next.registry().get("run-1")->record();
-    EXPECT_EQ(run.state, *trouble ? "stopped" : "done");
+    EXPECT_EQ(run.state, *trouble ? RunState::stopped : RunState::done);
     EXPECT_THAT(run.error, HasSubstr(trouble));
   }
   EXPECT_EQ(git({"show", branch + ":code"}), "first\nmore");
@@ -646,7 +646,8 @@ TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
   auto run = start(thread);
   awaitWorking(run);
   auto killed = runs.registry().get(run)->record();
-  std::tie(killed.id, killed.state, killed.task, killed.isLeft) = std::tuple("run-0", "stopped", "Earlier", true);
+  std::tie(killed.id, killed.state, killed.task, killed.isLeft) =
+      std::tuple("run-0", RunState::stopped, "Earlier", true);
   runs.registry().put(std::make_shared<AgentRun>(killed));
   runs.room().loops.front().work(patience);
   write("go", "");

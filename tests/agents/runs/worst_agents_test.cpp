@@ -62,7 +62,8 @@ class BusyBridge {
       act(*folder);
       (void)collectChanges(*bridge_, Context(), *run, [](auto) {});
     }
-    run->update([&](RunRecord& run) { run.state = folder ? "done" : "error", run.finishedAt = Time::now(); });
+    run->update(
+        [&](RunRecord& run) { run.state = folder ? RunState::done : RunState::error, run.finishedAt = Time::now(); });
     (void)persistRunManifest(*bridge_->config(), run->record());
     if (random_() % 4 == 0) discardOne();
   }

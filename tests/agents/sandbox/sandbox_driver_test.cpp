@@ -82,7 +82,7 @@ TEST_F(SandboxDriverTest, BringsTheWorkOfAnAgentOntoItsBranch) {
   user.program("path/claude", R"(echo "$CLAUDE_CODE_OAUTH_TOKEN $ANTHROPIC_BASE_URL" > grant; cat .git
                                  [ -e added ] && echo "<promise>COMPLETE</promise>"; date > added)");
   auto [run, said] = this->run("claude");
-  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(run.state, RunState::done) << run.error;
   auto pointer = user.read(fs::path(run.worktreeDir) / ".git");
   EXPECT_EQ(said, fmt::format(R"(Creating isolated worktree on branch work-1 off main
 Starting the sandbox container...
@@ -141,7 +141,7 @@ echo "<promise>COMPLETE</promise>")");
   fs::remove(user.home() / "trouble");
   collecting.get();
   EXPECT_TRUE(run->awaitEnd(user.patience));
-  EXPECT_EQ(run->record().state + run->record().error, "done");
+  EXPECT_EQ(run->record().state, RunState::done) << run->record().error;
   EXPECT_EQ(user.git({"show", "work-run-9:code"}), "first\nmore");
   EXPECT_TRUE(next.registry().get("run-8")->record().finishedAt);
   EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
@@ -205,7 +205,7 @@ echo '{"type":"item.completed","item":{"type":"agent_message","text":"<promise>C
 echo '{"type":"turn.completed"}'
 exec sleep 600)");
   auto [run, said] = this->run("codex");
-  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_THAT(said, HasSubstr("completed in 1 iteration(s)"));
 }
 
@@ -242,7 +242,8 @@ TEST_F(SandboxDriverTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, Not(HasSubstr("own-key")));
 
   said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
-  EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nBe kind.\n\nTASK:\nAdd\n"));
+  EXPECT_THAT(said,
+              HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nBe kind.\n\nTASK:\nAdd\n"));
   EXPECT_THAT(said, HasSubstr(R"("baseURL": "http://host.docker.internal:4711/internal/model-gateway/local/v1")"));
   EXPECT_THAT(said, HasSubstr(R"("apiKey": "{env:LOCAL_MODEL_KEY}")"));
 
@@ -278,7 +279,7 @@ TEST_F(SandboxDriverTest, SaysWhyNoAgentWorks) {
   EXPECT_EQ(run("claude").run.error, none);
   user.program("path/docker", "echo gone; exit 1");
   auto [refused, told] = run("codex");
-  EXPECT_EQ(refused.state, "error");
+  EXPECT_EQ(refused.state, RunState::error);
   EXPECT_EQ(told,
             "Creating isolated worktree on branch work-4 off main\nStarting the sandbox container...\n"
             "\nerror: docker is not available: gone\n");

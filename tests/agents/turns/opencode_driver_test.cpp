@@ -114,10 +114,11 @@ TEST_F(OpenCodeTurnTest, AsksTheBroker) {
 
   ask("p3", "terraform apply");
   ask("p3", "terraform apply");  // as after a connection has broken off
-  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p3 {"response":"once"})");
   ask("p4", "terraform plan | sh");
-  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .updatedInput = {{"command", {"\"make\""}}}}));
+  EXPECT_TRUE(
+      broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .updatedInput = {{"command", {"\"make\""}}}}));
   EXPECT_THAT(server.heard(), HasSubstr(R"(with these arguments instead: {\"command\":\"make\"}","reply":"reject")"));
 
   server.tell("question.asked", R"({"id":"q","sessionID":"ses_1","questions":[{"question":"Colour?"}]})");

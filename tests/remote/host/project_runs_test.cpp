@@ -135,7 +135,7 @@ TEST_F(ProjectRunsTest, EndWithTheirPairing) {
   cloud.replace("/remote-desktop-host/13/", fakes::answers(200, "{}"));
   service.setID(13);
   EXPECT_TRUE(run->awaitEnd(machine.patience));
-  EXPECT_EQ(run->record().state, "stopped");
+  EXPECT_EQ(run->record().state, agents::RunState::stopped);
 }
 
 // Just then the service has no ear for this machine.
@@ -160,20 +160,20 @@ TEST_F(ProjectRunsTest, TellTheirEndWhenTheyWereSwitchedOff) {
 TEST(RunResults, TellWhetherSomebodyHasStoppedIt) {
   const auto since = Time::now();
   struct Case {
-    std::string state;
+    agents::RunState state;
     Time startedAt;
     std::string told;
   } const cases[] = {
-      {"done", since, "ready_to_review"},
-      {"error", since, "failed_recoverable"},
-      {"stopped", since + 1s, "cancelled"},
-      {"stopped", since - 1s, "failed_recoverable"},  // with the process before
+      {agents::RunState::done, since, "ready_to_review"},
+      {agents::RunState::error, since, "failed_recoverable"},
+      {agents::RunState::stopped, since + 1s, "cancelled"},
+      {agents::RunState::stopped, since - 1s, "failed_recoverable"},  // with the process before
   };
   for (const auto& [state, startedAt, told] : cases) {
     agents::RunRecord run{.state = state};
     run.startedAt = startedAt;
     run.finishedAt = since + 2s;  // when what it had done was collected
-    EXPECT_EQ(resultOf(&run, "run-1", since).state, told) << state;
+    EXPECT_EQ(resultOf(&run, "run-1", since).state, told) << nameOf(state);
   }
 }
 
@@ -194,7 +194,8 @@ TEST_F(ProjectRunsTest, GoOnWithTheUsersOwnServerAfterARestart) {
   fakes::need(bridge.configuration().update([](Config& config) {
     config.remoteLocalAdapters = {{R"({"id":"mine","kind":"ollama","base_url":"http://127.0.0.1:9","model":"qwen"})"}};
   }));
-  agents::RunRecord earlier{.id = "run-7", .cli = "opencode", .state = "done", .worktreeDir = machine.home()};
+  agents::RunRecord earlier{
+      .id = "run-7", .cli = "opencode", .state = agents::RunState::done, .worktreeDir = machine.home()};
   earlier.model = "qwen";
   earlier.remoteSessionID = 5;
   earlier.account = accountOf(*bridge.config());

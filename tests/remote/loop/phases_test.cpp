@@ -269,7 +269,7 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
 TEST_F(PhasesTest, CountAsStoppedWhenTheStopCameBeforeTheResultWasTold) {
   auto outcome = build();
   phases.notePaused(phase());
-  EXPECT_EQ(runs.registry().get(outcome.localRun)->record().state, "stopped");
+  EXPECT_EQ(runs.registry().get(outcome.localRun)->record().state, agents::RunState::stopped);
   auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
   EXPECT_EQ(state.inspectionError, "");
 }

@@ -109,7 +109,7 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::stri
                                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
                                   .call = {permission.action, input.value_or(std::map<std::string, json::Raw>())}};
   auto decision = approvals_->decide(request, approval);
-  if (decision.verdict != "ask") {
+  if (decision.verdict != PermissionVerdict::ask) {
     return helper_.decidePermission(sessionID, permission.requestID, decision.allowed(), decision.reason);
   }
   Asked asked{.what = approval.action, .call = approval.call};

@@ -191,7 +191,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
 
 void CodexTurn::ask(const RPCMessage& message, Request asked, runtime::ApprovalEvent approval) {
   auto decision = approvals_->decide(request, approval);
-  if (decision.verdict != "ask") return void(answer(asked, decision.allowed() ? "accept" : "decline"));
+  if (decision.verdict != PermissionVerdict::ask) return void(answer(asked, decision.allowed() ? "accept" : "decline"));
   asked.call = approval.call;
   // Codex and its sub-agents may choose the same ids.
   approval.requestID = waiting_.addApart(approval.requestID, message.id.text, Interaction::approval, asked);

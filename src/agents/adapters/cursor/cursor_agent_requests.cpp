@@ -102,8 +102,8 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
       .call = callOf(tool, title)};
   auto decision = approvals_->decide(request, approval);
-  if (decision.verdict != "ask" && !life.ended()) {
-    (void)choose(message.id, chooseCursorOption(options, decision.verdict));
+  if (decision.verdict != PermissionVerdict::ask && !life.ended()) {
+    (void)choose(message.id, chooseCursorOption(options, nameOf(decision.verdict)));
     return true;
   }
   approval.requestID = waiting_.addApart(

@@ -76,11 +76,11 @@ void OpencodeTurn::emitQuestion(std::string_view kind, runtime::QuestionEvent qu
 // Whether it needs no word of the user's. Else the approval is ready to be shown.
 bool OpencodeTurn::isDecided(const Asked& asked, runtime::ApprovalEvent& approval) const {
   auto decision = approvals_->decide(request, approval);
-  if (decision.verdict == "ask") {
+  if (decision.verdict == PermissionVerdict::ask) {
     // OpenCode asks for the folders that a command uses, and then for the command itself. Both show all of it.
     std::lock_guard lock(mutex_);
     if (!allowedCommands_.contains(asked.command)) return false;
-    decision = {.verdict = "allow"};
+    decision = {.verdict = PermissionVerdict::allow};
   }
   return client_.replyPermission(life, asked.sessionID, asked.requestID, decision.allowed(), decision.reason)
       .has_value();
