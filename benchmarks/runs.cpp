@@ -105,7 +105,7 @@ echo > "$HOME/said"
     auto config = home.configuration()->snapshot();
     for (int i = 1; i <= runs; ++i) {
       agents::RunRecord run{.id = fmt::format("run-{}", i), .workspace = repository, .task = std::string(500, 'a')};
-      run.state = "done";
+      run.state = agents::RunState::done;
       run.startedAt = run.finishedAt = Time::now();
       run.files = {"src/a", "src/b", "src/c"};
       run.worktreeDir = agents::worktreesFolder(*config) / run.id;
