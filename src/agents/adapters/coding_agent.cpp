@@ -58,7 +58,7 @@ std::string effortToName(std::string_view effort) {
 }
 
 std::string normalizeServiceTier(std::string_view agent, std::string_view tier) {
-  return agent == "codex" && text::lower(text::trim(tier)) == "fast" ? "fast" : "";
+  return factsOf(agent).hasFastTier && text::lower(text::trim(tier)) == "fast" ? "fast" : "";
 }
 
 }  // namespace pelora::agents

@@ -1,5 +1,6 @@
 #include "agents/sandbox/sandbox_agent.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/opencode/opencode_exchange.h"
 #include "agents/turns/chosen_model.h"
@@ -50,7 +51,7 @@ Result<SandboxAgent> SandboxAgent::of(const Context& context, models::Models& mo
                  .model = chosen.active() ? chosen.model : task.run.cliModel,
                  .reasoningEffort = access.reasoningEffort,
                  .serviceTier = access.serviceTier};
-  if (task.run.cli == "opencode") {
+  if (factsOf(task.run.cli).isEngine) {
     agent.service_ = TRY(engineService(context, models, task));
     agent.turn_.model = agent.service_.model.modelSlug;
     agent.instructions_ = opencodeInstructions(task.folder);

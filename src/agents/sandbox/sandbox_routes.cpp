@@ -1,5 +1,6 @@
 #include <sys/utsname.h>
 
+#include "agents/access/agent_facts.h"
 #include "agents/adapters/coding_agent.h"
 #include "agents/repositories/project_clones.h"
 #include "agents/runs/run_request.h"
@@ -47,9 +48,9 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
   };
   if (auto trouble = codingAgent(agent).signInTrouble()) {
     missing(trouble->detail, trouble->advice);
-  } else if (agent == "opencode" && normalizeEngineProvider(request.engineProvider) != "local") {
+  } else if (factsOf(agent).isEngine && normalizeEngineProvider(request.engineProvider) != "local") {
     check.detail = "the OpenRouter key is delivered sealed at run time";
-  } else if (auto usable = runtime::localModelAvailable(models); agent == "opencode" && !usable) {
+  } else if (auto usable = runtime::localModelAvailable(models); factsOf(agent).isEngine && !usable) {
     usable.error().is(models::binaryNotFound)
         ? missing("llama-server is missing", "Install it from the llama.cpp project, then re-run the checks.")
         : missing("no local model installed", "Install a local model under Setup, AI Configuration, Local Models.");
