@@ -31,6 +31,10 @@ fs::path SignInFile::path() const {
 
 std::string SignInFile::pathInShell() const { return fmt::format("${{{}:-$HOME/{}}}/{}", variable, folder, name); }
 
+// Whoever adds an agent shall be asked for all that has no default.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wmissing-field-initializers"
+
 const std::vector<AgentFacts>& allAgents() {
   using Can = runtime::RuntimeCapabilities;
   static const std::vector<AgentFacts> agents = {
@@ -121,6 +125,8 @@ const std::vector<AgentFacts>& allAgents() {
   };
   return agents;
 }
+
+#pragma GCC diagnostic pop
 
 const AgentFacts* findAgent(std::string_view name) {
   const auto& all = allAgents();

@@ -6,7 +6,6 @@
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
-#include "bridge/process_context.h"
 #include "runtime/protocol/version_range.h"
 
 namespace pelora::agents {
@@ -141,7 +140,7 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
                                 const std::vector<std::string>& arguments, const Variables& extra) {
   auto mode = resolveCLILaunch(context, agent);
   auto command = cliCommand(mode, agent, arguments);
-  command.environment = extra.empty() ? environmentFor(mode) : cliChildEnv(mode, extra);
+  command.environment = environmentFor(mode, extra);
   refuseHiddenRepositories(*command.environment);
   return command;
 }
@@ -158,8 +157,9 @@ std::string Launcher::folderForLibraries() const {
   return folder;
 }
 
-Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
+Environment Launcher::environmentFor(const CLILaunchMode& mode, const Variables& extra) const {
   auto environment = Environment::ofThisProcess();
+  environment.unset("PELORA_INTERNAL_SECRET");
   auto own = environment.get("PATH");
   std::vector<std::string> folders;
   auto add = [&](std::string_view folder) {
@@ -177,18 +177,12 @@ Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
   if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
   for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
   if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
-  return environment;
-}
-
-Environment Launcher::cliChildEnv(const CLILaunchMode& mode, Variables extra) const {
-  auto environment = environmentFor(mode);
-  extra.insert_or_assign("PELORA_INTERNAL_SECRET", internalLoopbackSecret());
   std::vector<std::string> names;
   for (const auto& [name, value] : extra) {
     environment.set(name, value);
     names.push_back(name);
   }
-  if (!mode.viaWSL) return environment;
+  if (!mode.viaWSL || extra.empty()) return environment;
   // WSL passes on only what this one names.
   auto passed = text::trimmed(environment.get("WSLENV"));
   environment.set("WSLENV", (passed.empty() ? "" : passed + ":") + text::join(names, ":"));

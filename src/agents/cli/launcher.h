@@ -38,18 +38,16 @@ class Launcher {
   // Whether the agent can do runs.
   bool hasProgram(const Context& context, std::string_view agent);
 
-  // The agent's program for run() or Child. With `extra` variables it also gets the secret with which its tools reach
-  // the bridge. A program that wasn't found fails to start.
+  // The agent's program for run() or Child. One that wasn't found fails to start.
   //   auto command = launcher.newCLICommand(context, "codex", {"exec", "--", "-"}, variables);
   //   command.folder = worktree;
   Command newCLICommand(const Context& context, std::string_view agent, const std::vector<std::string>& arguments,
                         const Variables& extra = {});
 
   // What a program gets that is started for the user: this process's variables, with a search path on which it finds
-  // what the user's shell finds.
-  Environment environmentFor(const CLILaunchMode& mode) const;
-  // The same with `extra` variables and the secret.
-  Environment cliChildEnv(const CLILaunchMode& mode, Variables extra) const;
+  // what the user's shell finds, and `extra` ones. Never the secret of the bridge, as agents' commands can print their
+  // variables: tool servers get it from a file.
+  Environment environmentFor(const CLILaunchMode& mode, const Variables& extra = {}) const;
 
   struct Availability {
     bool found = false;

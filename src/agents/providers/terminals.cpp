@@ -7,6 +7,7 @@
 #include "base/json_object.h"
 #include "base/queue.h"
 #include "base/text.h"
+#include "bridge/process_context.h"
 #include "http/replies.h"
 #include "http/web_socket.h"
 
@@ -36,7 +37,8 @@ Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const 
                                                 const fs::path& folder, OutputHandler output) {
   auto command = terminalShellCommand(mode);
   command.folder = folder;
-  command.environment = launcher.cliChildEnv(mode, {{"TERM", "xterm-256color"}});
+  command.environment =
+      launcher.environmentFor(mode, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
   command.terminal = firstSize;
   return Child::start(command, {.output = std::move(output), .errorOutput = {}});
 }

@@ -60,8 +60,6 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
   command.folder = program.folder;
   activatePython(*command.environment, program.folder);
-  // The agent's commands can print its variables. Its tool server gets the secret from a file.
-  command.environment->unset("PELORA_INTERNAL_SECRET");
   ProcessMark mark;
   mark.putOn(command);
 

@@ -49,12 +49,12 @@ TEST_F(Launching, ProgramsGetASearchPathOnWhichTheyFindTheirOwnTools) {
   path.set("/usr/bin::node_modules/.bin:/bin");
   launcher.awaitLoginShell(patience);
 
+  fakes::Variable secret("PELORA_INTERNAL_SECRET", "of the bridge");
   auto plain = run(patience, launcher.newCLICommand(patience, "codex", {}));
   auto folders = fmt::format("{}:/usr/bin:/bin:{}/go/bin ", codex.parent_path().string(), home().string());
   EXPECT_EQ(plain.output, folders + " \n");
-  auto withTools = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
-  EXPECT_THAT(withTools.output, StartsWith(folders + "1 "));
-  EXPECT_EQ(withTools.output.size(), folders.size() + 2 + 64 + 1);
+  auto more = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
+  EXPECT_EQ(more.output, folders + "1 \n");
 
   program("go/bin/gh", "echo found");
   EXPECT_EQ(run(patience, {.program = "gh"}).output, "found\n") << "commands of the bridge itself";
@@ -139,7 +139,7 @@ TEST_F(Launching, StartsProgramsOfALinuxSubsystem) {
   EXPECT_THAT(wslProgramCommand("", {"node"}, {{"A", R"(C:\x\y)"}}, "D:/work").arguments,
               ElementsAre("--", "bash", "-lc", "cd -- '/mnt/d/work' && exec env 'A=/mnt/c/x/y' 'node'"));
   fakes::Variable passed("WSLENV", "FOO/u");
-  EXPECT_EQ(launcher.cliChildEnv(mode, {{"A", "1"}, {"B", "2"}}).get("WSLENV"), "FOO/u:A:B:PELORA_INTERNAL_SECRET");
+  EXPECT_EQ(launcher.environmentFor(mode, {{"A", "1"}, {"B", "2"}}).get("WSLENV"), "FOO/u:A:B");
 
   const std::pair<const char*, const char*> paths[] = {
       {"D:/work/x", "/mnt/d/work/x"}, {"C:", "C:"}, {"C:x", "C:x"}, {"/home/ann", "/home/ann"}};

@@ -1,5 +1,6 @@
 #include "agents/access/agent_facts.h"
 #include "agents/access/project_python.h"
+#include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_settings.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/coding_agent.h"

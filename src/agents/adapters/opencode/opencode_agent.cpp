@@ -1,3 +1,4 @@
+#include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/coding_agent.h"
 #include "agents/adapters/opencode/opencode_plugins.h"
 #include "agents/adapters/opencode/opencode_transcript.h"
