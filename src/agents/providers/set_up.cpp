@@ -46,11 +46,13 @@ SetupAdapterView viewOf(const AgentFacts& agent) {
                         .credentialFormats = {},
                         .actions = {"login"}};
   if (!agent.installLine.empty()) view.actions.insert(view.actions.begin(), "install");
-  if (agent.signIn) view.actions.emplace_back("export-credential");
-  for (const auto& backend : agent.backends) {
-    auto format = credentialFormat(&agent, backend);
-    bool isWanted = !format.empty() && (!agent.signIn || view.credentialFormats.empty());
-    if (isWanted) view.credentialFormats.push_back(std::move(format));
+  if (agent.signIn) {
+    view.actions.emplace_back("export-credential");
+    view.credentialFormats.push_back(agent.signIn->format);
+  } else {
+    for (const auto& backend : agent.backends) {
+      if (const auto* keyed = keyedBackend(backend)) view.credentialFormats.emplace_back(keyed->keyFormat);
+    }
   }
   return view;
 }
