@@ -34,7 +34,7 @@ struct RunInputs {
 // Opened keys and sign-ins, for one turn. The files of a sign-in are deleted with this.
 struct RunCredentials {
   SubscriptionEnvironment subscription;
-  ModelService service, planner;
+  ModelService service;
 };
 
 // One turn of a run's agent.
