@@ -1,7 +1,5 @@
 #include "agents/providers/attachment_loader.h"
 
-#include <array>
-
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "bridge/cloud.h"
@@ -65,17 +63,6 @@ bool fits(std::string_view kind, std::string_view mediaType) {
   return kind != "pdf" || text::sameIgnoringCase(mediaType, "application/pdf");
 }
 
-// Models refuse other pictures, and those that aren't of the type they are said to be: in every later turn, too, since
-// a picture stays in its conversation.
-Result<> checkPicture(TurnFile& file) {
-  auto mediaType = http::mediaTypeOf({}, file.bytes);
-  if (!text::isOneOf(mediaType, std::array{"image/png", "image/jpeg", "image/gif", "image/webp"})) {
-    return fail(unusableFile, "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
-  }
-  if (!text::sameIgnoringCase(file.mediaType, mediaType)) file.mediaType = mediaType;
-  return {};
-}
-
 Result<ManagedFileURLResponse> askForURL(const Context& context, const CloudSession& session, std::uint64_t id) {
   auto request = session.request("GET", fmt::format("/file/{}/url", id));
   request.time = 60s;
@@ -115,9 +102,16 @@ Result<TurnFile> loadAttachment(const Context& context, Bridge& bridge, const fs
 
   TurnFile loaded{.mediaType = text::trimmed(file.contentType)};
   loaded.bytes = TRY(download(context, file.url));
-  if (loaded.mediaType.empty()) loaded.mediaType = http::mediaTypeOf({}, loaded.bytes);
+  const auto found = http::mediaTypeOf({}, std::string_view(loaded.bytes).substr(0, 512));
+  if (loaded.mediaType.empty()) loaded.mediaType = found;
   if (!fits(attachment.kind, loaded.mediaType)) return fail("attachment content type is invalid");
-  if (attachment.kind == "image") TRY(checkPicture(loaded));
+  if (attachment.kind == "image") {
+    // Models refuse other pictures, and those that aren't of the type they are said to be: in every later turn, too,
+    // since a picture stays in its conversation.
+    bool isReadable = text::isOneOf(found, {"image/png", "image/jpeg", "image/gif", "image/webp"});
+    if (!isReadable) return fail(unusableFile, "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
+    loaded.mediaType = found;
+  }
 
   auto name = toHex(sha256(fmt::format("{}:{}", id, loaded.mediaType)));
   const auto folder = root / "attachments";
