@@ -61,6 +61,8 @@ struct AgentFacts {
   bool isEngine = false;                          // for models of any service, which requests name
   bool canOnlyRead = false;                       // when it is told to
   bool takesSessionID = false;                    // a UUID, for a session that begins; others choose it themselves
+  bool takesTools = false;                        // its command line can name a tool server
+  bool thinksAloud = false;                       // only its last message is the answer, its error output for nobody
   Guard guard = Guard::none;                      // in runs
   std::map<std::string, std::string> homes = {};  // variables, each with its path below the agent's own folder
   runtime::RuntimeCapabilities capabilities;

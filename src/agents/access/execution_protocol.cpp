@@ -24,12 +24,10 @@ bool sameHarness(const ExecutionTarget& a, const ExecutionTarget& b) {
 }
 
 bool endpointAllowed(const ExecutionTarget& target) {
-  auto endpoint = text::trim(target.endpoint);
-  while (endpoint.ends_with('/')) endpoint.remove_suffix(1);
-  if (endpoint.empty()) return true;
-  if (target.backendID == "opencode-go") return endpoint == openCodeGoAPIBase;
-  auto withoutVersion = openRouterAPIBase.substr(0, openRouterAPIBase.rfind('/'));
-  return target.backendID == "openrouter" && (endpoint == openRouterAPIBase || endpoint == withoutVersion);
+  auto endpoint = executionEndpoint(target);
+  const auto* keyed = keyedBackend(target.backendID);
+  if (endpoint.empty() || (keyed && endpoint == keyed->apiBase)) return true;
+  return target.backendID == "openrouter" && endpoint == openRouterUnversioned;
 }
 
 bool controlsAllowed(const ExecutionTarget& target) {
@@ -43,9 +41,12 @@ bool controlsAllowed(const ExecutionTarget& target) {
          std::all_of(target.controls.begin(), target.controls.end(), isSelected);
 }
 
-bool credentialAllowed(const ExecutionTarget& target, std::string_view format) {
+bool credentialAllowed(const ExecutionTarget& target, const AgentFacts* agent) {
   if (!target.credential) return true;
   const auto& credential = *target.credential;
+  const auto* keyed = keyedBackend(target.backendID);
+  std::string format(keyed ? keyed->keyFormat : "");
+  if (!keyed && agent && agent->signIn) format = agent->signIn->format;
   return !format.empty() && credential.format == format && credential.schemaVersion == 1 &&
          credential.adapterID == target.adapterID && !text::isBlank(credential.sealedPayload);
 }
@@ -60,7 +61,7 @@ Result<> validateTarget(const ExecutionTarget& target) {
   if (!target.serviceTier.empty() && !isFast) return fail("service tier is not supported");
   if (!controlsAllowed(target)) return fail("model control is not supported");
   if (!endpointAllowed(target)) return fail("endpoint is not supported");
-  if (!credentialAllowed(target, credentialFormat(agent, target.backendID))) return fail("credential is not supported");
+  if (!credentialAllowed(target, agent)) return fail("credential is not supported");
   return {};
 }
 
@@ -73,26 +74,32 @@ std::string_view adapterCLI(std::string_view adapterID) {
   return id == "cloud-ai" ? "cloud" : "";
 }
 
-std::string credentialFormat(const AgentFacts* agent, std::string_view backend) {
-  if (backend == "openrouter") return "openrouter.api-key.v1";
-  if (backend == "opencode-go") return "opencode.api-key.v1";
-  return agent && agent->signIn ? agent->signIn->format : "";
+const KeyedBackend* keyedBackend(std::string_view id) {
+  static constexpr KeyedBackend all[] = {
+      {"openrouter", openRouterAPIBase, "openrouter.api-key.v1"},
+      {"opencode-go", "https://opencode.ai/zen/go/v1", "opencode.api-key.v1"},
+  };
+  const auto* found = std::ranges::find(all, id, &KeyedBackend::id);
+  return found == std::end(all) ? nullptr : found;
 }
 
-bool needsCredential(const ExecutionTarget& target) {
-  return target.backendID == "openrouter" || target.backendID == "opencode-go";
+std::string_view executionEndpoint(const ExecutionTarget& target) {
+  auto endpoint = text::trim(target.endpoint);
+  while (endpoint.ends_with('/')) endpoint.remove_suffix(1);
+  const auto* keyed = keyedBackend(target.backendID);
+  return endpoint.empty() && keyed ? keyed->apiBase : endpoint;
 }
 
 Result<> validateExecution(const BuildExecution& execution) {
   const auto& [version, agent, planner] = execution;
   if (version != bridgeProtocolVersion) return fail("unsupported bridge protocol version");
   TRY_IN("agent execution target", validateTarget(agent));
-  if (needsCredential(agent) && !agent.credential) return fail("agent execution target requires a credential");
+  if (keyedBackend(agent.backendID) && !agent.credential) return fail("agent execution target requires a credential");
 
   if (text::isBlank(planner.adapterID)) return {};
   TRY_IN("planner execution target", validateTarget(planner));
   bool agentsServes = sameHarness(planner, agent) && agent.credential;
-  if (needsCredential(planner) && !planner.credential && !agentsServes) {
+  if (keyedBackend(planner.backendID) && !planner.credential && !agentsServes) {
     return fail("planner execution target requires a credential");
   }
   if (planner.credential && !(agentsServes && planner.credential == agent.credential)) {

@@ -11,17 +11,19 @@
 // Where the work of a request shall run, as the service says it.
 namespace pelora::agents {
 
-struct AgentFacts;
-
 // The program word of an adapter ("codex-cli" is `codex`); empty for an unknown one.
 std::string_view adapterCLI(std::string_view adapterID);
 
-// In what form the agent takes a credential at that backend; empty for none.
-std::string credentialFormat(const AgentFacts* agent, std::string_view backend);
+// A backend that wants a key of the user's, instead of a sign-in that the program may have by itself.
+struct KeyedBackend {
+  std::string_view id, apiBase, keyFormat;
+};
 
-// The public addresses of the two backends that an agent reaches with a credential of the user's.
+// Null for any other.
+const KeyedBackend* keyedBackend(std::string_view id);
+
 inline constexpr std::string_view openRouterAPIBase = "https://openrouter.ai/api/v1";
-inline constexpr std::string_view openCodeGoAPIBase = "https://opencode.ai/zen/go/v1";
+inline constexpr std::string_view openRouterUnversioned = "https://openrouter.ai/api";
 
 // A credential that only this device can open.
 struct SealedCredentialEnvelope {
@@ -55,8 +57,8 @@ struct ExecutionTarget {
   }
 };
 
-// Whether the target's service wants a key of the user's, instead of a sign-in that the program may have by itself.
-bool needsCredential(const ExecutionTarget& target);
+// The address of the target's service; empty when its program knows it.
+std::string_view executionEndpoint(const ExecutionTarget& target);
 
 struct BuildExecution {
   int protocolVersion = 0;

@@ -9,8 +9,6 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::string_view version = "/v1";
-
 // Errors call the key `name`; why it can't be opened is logged behind `log`.
 Result<ModelService> openService(Bridge& bridge, const ModelAccess& access, std::string_view name,
                                  std::string_view log) {
@@ -63,9 +61,8 @@ Result<ModelService> unsealOpenRouter(Bridge& bridge, const ModelAccess& access)
 std::string openRouterAddress(std::string_view cli, std::string_view baseURL) {
   auto base = baseURL;
   while (base.ends_with('/')) base.remove_suffix(1);
-  auto unversioned = openRouterAPIBase.substr(0, openRouterAPIBase.size() - version.size());
-  if (base != openRouterAPIBase && base != unversioned) return std::string(baseURL);
-  return std::string(factsOf(cli).addsVersion ? unversioned : openRouterAPIBase);
+  if (base != openRouterAPIBase && base != openRouterUnversioned) return std::string(baseURL);
+  return std::string(factsOf(cli).addsVersion ? openRouterUnversioned : openRouterAPIBase);
 }
 
 }  // namespace pelora::agents

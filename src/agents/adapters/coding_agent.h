@@ -113,18 +113,12 @@ class CodingAgent {
   // The command line for one turn.
   virtual CLIInvocation invocation(const CLITurn& turn) const = 0;
 
-  // Whether that can name a tool server.
-  virtual bool takesTools() const { return false; }
-
   // What must stand before these arguments in this folder. Fails where the program would run what the folder brings.
   virtual Result<std::vector<std::string>> settingsFor(const Context&, const fs::path&) const {
     return std::vector<std::string>();
   }
 
   virtual std::unique_ptr<AgentOutput> output() const { return std::make_unique<AgentOutput>(); }
-
-  // Whether its answer is only the last of its messages, and its error output is for nobody.
-  virtual bool thinksAloud() const { return false; }
 
   // The one of its maker, with the key from the user's sign-in, if there is any. An agent without a service can't work
   // in a container.

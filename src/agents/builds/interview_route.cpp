@@ -72,7 +72,8 @@ Result<> applyPlanner(InterviewRequest& request) {
   TRY(validateExecution(*access.execution));
   auto& [version, agent, planner] = *access.execution;
   if (!text::isBlank(planner.adapterID)) {
-    if (needsCredential(planner) && !planner.credential) planner.credential = agent.credential;  // one serves both
+    bool isMissing = keyedBackend(planner.backendID) && !planner.credential;
+    if (isMissing) planner.credential = agent.credential;  // one serves both
     agent = std::move(planner);
   }
   planner = {};

@@ -1,11 +1,9 @@
 #include "agents/providers/attachment_loader.h"
 
-#include <array>
-#include <cstring>
-
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "bridge/cloud.h"
+#include "http/file_serving.h"
 #include "http/origins.h"
 #include "http/url.h"
 
@@ -48,22 +46,6 @@ Result<> validateManagedAttachmentURL(std::string_view text, std::string_view ap
   return {};
 }
 
-std::string sniffedMediaType(std::string_view bytes) {
-  struct Sign {
-    std::string_view start, mediaType;
-  };
-  static constexpr Sign signs[] = {{"%PDF-", "application/pdf"},   {"\x89PNG\r\n\x1a\n", "image/png"},
-                                   {"\xff\xd8\xff", "image/jpeg"}, {"GIF87a", "image/gif"},
-                                   {"GIF89a", "image/gif"},        {"BM", "image/bmp"}};
-  for (const auto& [start, mediaType] : signs) {
-    if (bytes.starts_with(start)) return std::string(mediaType);
-  }
-  if (bytes.starts_with("RIFF") && bytes.substr(0, 14).ends_with("WEBPVP")) return "image/webp";
-  auto isBinary = [](unsigned char byte) { return byte < 32 && (byte == 0 || !std::strchr("\t\n\f\r\x1b", byte)); };
-  bool binary = std::ranges::any_of(bytes.substr(0, 512), isBinary);
-  return binary ? "application/octet-stream" : "text/plain; charset=utf-8";
-}
-
 std::string_view managedAttachmentExtension(std::string_view mediaType) {
   static constexpr std::pair<std::string_view, std::string_view> extensions[] = {{"image/png", ".png"},
                                                                                  {"image/jpeg", ".jpg"},
@@ -79,17 +61,6 @@ std::string_view managedAttachmentExtension(std::string_view mediaType) {
 bool fits(std::string_view kind, std::string_view mediaType) {
   if (kind == "image") return text::sameIgnoringCase(mediaType.substr(0, 6), "image/");
   return kind != "pdf" || text::sameIgnoringCase(mediaType, "application/pdf");
-}
-
-// Models refuse other pictures, and those that aren't of the type they are said to be: in every later turn, too, since
-// a picture stays in its conversation.
-Result<> checkPicture(TurnFile& file) {
-  auto mediaType = sniffedMediaType(file.bytes);
-  if (!text::isOneOf(mediaType, std::array{"image/png", "image/jpeg", "image/gif", "image/webp"})) {
-    return fail(unusableFile, "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
-  }
-  if (!text::sameIgnoringCase(file.mediaType, mediaType)) file.mediaType = std::move(mediaType);
-  return {};
 }
 
 Result<ManagedFileURLResponse> askForURL(const Context& context, const CloudSession& session, std::uint64_t id) {
@@ -115,13 +86,10 @@ Result<std::string> download(const Context& context, const std::string& url) {
 
 }  // namespace
 
-ManagedAttachmentLoader::ManagedAttachmentLoader(Bridge& bridge, const fs::path& root)
-    : bridge_(bridge), folder_(root / "attachments") {}
-
-Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const Account& account,
-                                               const runtime::AttachmentRef& attachment) const {
+Result<TurnFile> loadAttachment(const Context& context, Bridge& bridge, const fs::path& root, const Account& account,
+                                const runtime::AttachmentRef& attachment) {
   auto id = TRY(managedAttachmentFileID(attachment.id));
-  auto session = sessionOf(*bridge_.config());
+  auto session = sessionOf(*bridge.config());
   if (session.account.service.empty() || session.token.empty()) {
     return fail("sign in to Pelora before using cloud attachments");
   }
@@ -134,13 +102,21 @@ Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const Acc
 
   TurnFile loaded{.mediaType = text::trimmed(file.contentType)};
   loaded.bytes = TRY(download(context, file.url));
-  if (loaded.mediaType.empty()) loaded.mediaType = sniffedMediaType(loaded.bytes);
+  const auto found = http::mediaTypeOf({}, std::string_view(loaded.bytes).substr(0, 512));
+  if (loaded.mediaType.empty()) loaded.mediaType = found;
   if (!fits(attachment.kind, loaded.mediaType)) return fail("attachment content type is invalid");
-  if (attachment.kind == "image") TRY(checkPicture(loaded));
+  if (attachment.kind == "image") {
+    // Models refuse other pictures, and those that aren't of the type they are said to be: in every later turn, too,
+    // since a picture stays in its conversation.
+    bool isReadable = text::isOneOf(found, {"image/png", "image/jpeg", "image/gif", "image/webp"});
+    if (!isReadable) return fail(unusableFile, "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
+    loaded.mediaType = found;
+  }
 
   auto name = toHex(sha256(fmt::format("{}:{}", id, loaded.mediaType)));
-  loaded.path = folder_ / name.append(managedAttachmentExtension(loaded.mediaType));
-  if (!files::makeFolders(folder_)) return fail("attachment staging directory is unavailable");
+  const auto folder = root / "attachments";
+  loaded.path = folder / name.append(managedAttachmentExtension(loaded.mediaType));
+  if (!files::makeFolders(folder)) return fail("attachment staging directory is unavailable");
   // An agent may be reading the earlier copy.
   if (!files::replace(loaded.path, loaded.bytes)) return fail("attachment could not be staged");
   return loaded;

@@ -8,6 +8,7 @@
 #include "agents/adapters/opencode/opencode_plugins.h"
 #include "agents/adapters/opencode/opencode_rules.h"
 #include "agents/cli/opencode_server.h"
+#include "agents/providers/attachment_loader.h"
 #include "agents/turns/conversation_folders.h"
 #include "agents/turns/run_tool_context.h"
 #include "base/product_settings.h"
@@ -150,10 +151,9 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                                                               const runtime::ExecutionRequest& request) {
     return prepareManagedMCPContext(bridge, builder, agent, mode, request);
   };
-  auto attachment = [loader = ManagedAttachmentLoader(bridge, root)](const Context& caller,
-                                                                     const runtime::ExecutionRequest& request,
-                                                                     const runtime::AttachmentRef& reference) {
-    return loader.load(caller, accountOfTurn(request), reference);
+  auto attachment = [&bridge, root](const Context& caller, const runtime::ExecutionRequest& request,
+                                    const runtime::AttachmentRef& reference) {
+    return loadAttachment(caller, bridge, root, accountOfTurn(request), reference);
   };
   auto place = [&bridge, mode = executable.mode](auto& request) { return giveFolder(request, *bridge.config(), mode); };
   AdapterOptions common{managedProviderInstance(facts, bridge), cliExecutablePath(executable.mode, folder), attachment,

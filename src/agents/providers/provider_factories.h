@@ -3,7 +3,6 @@
 #include "agents/access/broker.h"
 #include "agents/cli/launcher.h"
 #include "agents/providers/agent_provider.h"
-#include "agents/providers/attachment_loader.h"
 #include "chat/builder_tools.h"
 
 namespace pelora::agents {

@@ -48,8 +48,8 @@ void Providers::bootstrap(const Context& context) {
   renew();
   auto added = addAll(context);
   complete();  // also without all: whoever waits for one learns that it isn't there
-  if (!added && !context.ended())
-    bridge_.logf("warning: managed AI runtime providers unavailable: {}", added.error().text());
+  if (added || context.ended()) return;
+  bridge_.logf("warning: managed AI runtime providers unavailable: {}", added.error().text());
 }
 
 Result<> Providers::addAll(const Context& context) {

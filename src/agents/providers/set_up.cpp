@@ -46,11 +46,13 @@ SetupAdapterView viewOf(const AgentFacts& agent) {
                         .credentialFormats = {},
                         .actions = {"login"}};
   if (!agent.installLine.empty()) view.actions.insert(view.actions.begin(), "install");
-  if (agent.signIn) view.actions.emplace_back("export-credential");
-  for (const auto& backend : agent.backends) {
-    auto format = credentialFormat(&agent, backend);
-    bool isWanted = !format.empty() && (!agent.signIn || view.credentialFormats.empty());
-    if (isWanted) view.credentialFormats.push_back(std::move(format));
+  if (agent.signIn) {
+    view.actions.emplace_back("export-credential");
+    view.credentialFormats.push_back(agent.signIn->format);
+  } else {
+    for (const auto& backend : agent.backends) {
+      if (const auto* keyed = keyedBackend(backend)) view.credentialFormats.emplace_back(keyed->keyFormat);
+    }
   }
   return view;
 }
@@ -84,15 +86,7 @@ void sideBySide(const Context& context, const std::vector<Question>& questions) 
   (void)asking.finish(Context());  // each ends with the context
 }
 
-// Empty when there is no such agent.
-std::string agentNamed(std::string_view name) {
-  const auto* agent = findAgent(text::lower(text::trim(name)));
-  return agent ? agent->name : "";
-}
-
-std::string agentIn(const http::Request& request) {
-  return agentNamed(http::readJSON<Asked>(request).value_or(Asked()).cli);
-}
+const AgentFacts* agentNamed(std::string_view name) { return findAgent(text::lower(text::trim(name))); }
 
 // Where the agents will run.
 Command inUsersShell(const DevEnvironment& environment, const std::string& line) {
@@ -128,10 +122,17 @@ Room SetUp::room() {
     room.answer(method, path, http::until(bridge_.shutdownRequested(), http::with(handle, *this)),
                 {http::desktopSetupOriginAllowed, http::writeError});
   };
+  // With the agent that the request names.
+  auto forAgent = [](auto handle) {
+    return [handle](http::Request& request, http::ResponseWriter& reply, SetUp& self) {
+      auto asked = http::readJSON<Asked>(request).value_or(Asked());
+      (self.*handle)(request.context, agentNamed(asked.cli), reply);
+    };
+  };
   answer("/setup/adapters", "GET", &SetUp::handleSetupAdapters);
   answer("/setup/adapter-action", "POST", &SetUp::handleSetupAdapterAction);
-  answer("/setup/install-cli", "POST", &SetUp::handleSetupInstallCli);
-  answer("/setup/cli-login", "POST", &SetUp::handleSetupCliLogin);
+  answer("/setup/install-cli", "POST", forAgent(&SetUp::install));
+  answer("/setup/cli-login", "POST", forAgent(&SetUp::login));
   answer("/setup/cli-login-status", "GET", &SetUp::handleSetupCliLoginStatus);
   answer("/setup/export-subscription", "POST", &SetUp::handleSetupExportSubscription);
   return room;
@@ -182,23 +183,18 @@ void SetUp::handleSetupAdapterAction(http::Request& request, http::ResponseWrite
   if (!asked) return refuse("invalid request");
   auto agent = agentNamed(adapterCLI(asked->adapterID));
   auto action = text::trim(asked->action);
-  if (agent.empty()) return refuse(unsupportedAction);
+  if (!agent) return refuse(unsupportedAction);
   if (action == "install") return install(request.context, agent, reply);
   if (action == "login") return login(request.context, agent, reply);
   if (action != "export-credential") return refuse(unsupportedAction);
-  const auto& facts = factsOf(agent);
-  if (!facts.signIn) return refuse(fmt::format("credential export is not supported for {}", facts.label));
+  if (!agent->signIn) return refuse(fmt::format("credential export is not supported for {}", agent->label));
   exportSubscription(request.context, agent, asked->consent, reply);
 }
 
-void SetUp::handleSetupInstallCli(http::Request& request, http::ResponseWriter& reply) {
-  install(request.context, agentIn(request), reply);
-}
-
-void SetUp::install(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
-  if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
-  const auto& [label, line] = std::tie(factsOf(agent).label, factsOf(agent).installLine);
-  if (line.empty()) return http::writeError(reply, 400, label + " is managed by the desktop installation");
+void SetUp::install(const Context& context, const AgentFacts* agent, http::ResponseWriter& reply) {
+  if (!agent) return http::writeError(reply, 400, unsupportedAgent);
+  const auto& line = agent->installLine;
+  if (line.empty()) return http::writeError(reply, 400, agent->label + " is managed by the desktop installation");
   http::startEventStream(reply);
   // The context ends when nobody reads any more.
   auto tell = [&](const auto& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };
@@ -219,34 +215,31 @@ void SetUp::install(const Context& context, const std::string& agent, http::Resp
     return tell(json::object("phase", "error", "error", installed.error().text()));
   }
   launcher_.resetCLILaunchCache();
-  auto renew = [this, agent](const Context& own) { orLog(own, agent, providers_.rebuild(own, agent)); };
-  orLog(agent, bridge_.tasks().start(agent, renew));
+  auto renew = [this, &name = agent->name](const Context& own) { orLog(own, name, providers_.rebuild(own, name)); };
+  orLog(agent->name, bridge_.tasks().start(agent->name, renew));
   tell(json::object("phase", "done"));
 }
 
-void SetUp::handleSetupCliLogin(http::Request& request, http::ResponseWriter& reply) {
-  login(request.context, agentIn(request), reply);
-}
-
-void SetUp::login(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
-  if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
-  auto executable = managedCLISetup(launcher_, context, agent);
+void SetUp::login(const Context& context, const AgentFacts* agent, http::ResponseWriter& reply) {
+  if (!agent) return http::writeError(reply, 400, unsupportedAgent);
+  auto executable = managedCLISetup(launcher_, context, agent->name);
   if (!executable) return http::writeError(reply, 400, executable.error().text());
-  if (!executable->mode.found) return http::writeError(reply, 404, cliNotFoundMessage(agent));
+  if (!executable->mode.found) return http::writeError(reply, 404, cliNotFoundMessage(agent->name));
   auto project = bridge_.device().devEnvironment().projectRoot;
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *executable, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  auto line = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ");
+  auto line = text::join(cliWords({}, agent->name, agent->loginArguments), " ");
   http::writeJSON(reply, 200, json::object("launched", true, "command", line));
 }
 
 void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply) {
   auto agent = agentNamed(request.parameter("cli"));
-  if (agent.empty()) return http::writeError(reply, 400, "unsupported cli");
-  bool signedIn = managedCLISetupStatus(launcher_, request.context, agent).authenticated;
-  auto renew = [this, agent](const Context& own) { providers_.refreshManagedCatalogueAfterLogin(own, agent); };
-  if (signedIn) orLog(agent, bridge_.tasks().start(agent, renew));
+  if (!agent) return http::writeError(reply, 400, "unsupported cli");
+  const auto& name = agent->name;
+  bool signedIn = managedCLISetupStatus(launcher_, request.context, name).authenticated;
+  auto renew = [this, &name](const Context& own) { providers_.refreshManagedCatalogueAfterLogin(own, name); };
+  if (signedIn) orLog(name, bridge_.tasks().start(name, renew));
   http::writeJSON(reply, 200, json::object("signedIn", signedIn));
 }
 
@@ -256,21 +249,20 @@ void SetUp::handleSetupExportSubscription(http::Request& request, http::Response
   exportSubscription(request.context, agentNamed(asked->cli), asked->consent, reply);
 }
 
-void SetUp::exportSubscription(const Context& context, const std::string& agent, bool consent,
+void SetUp::exportSubscription(const Context& context, const AgentFacts* agent, bool consent,
                                http::ResponseWriter& reply) {
   auto refuse = [&](std::string_view text) { http::writeError(reply, 400, text); };
-  const auto* facts = findAgent(agent);
-  if (!facts || !facts->signIn) return refuse("unsupported cli: expected claude or codex");
+  if (!agent || !agent->signIn) return refuse("unsupported cli: expected claude or codex");
   if (!consent) return refuse("explicit consent is required");
-  if (!managedCLISetupStatus(launcher_, context, agent).authenticated) {
+  if (!managedCLISetupStatus(launcher_, context, agent->name).authenticated) {
     return refuse("finish signing in before connecting this subscription");
   }
-  auto mode = launcher_.resolveCLILaunch(context, agent);
-  auto credential = readSubscriptionCredential(context, mode, *facts->signIn);
+  auto mode = launcher_.resolveCLILaunch(context, agent->name);
+  auto credential = readSubscriptionCredential(context, mode, *agent->signIn);
   if (!credential || credential->empty()) return refuse("could not read local subscription credentials");
   http::writeJSON(
       reply, 200,
-      json::object("provider", facts->provider, "credentialType", facts->signIn->type, "credential", *credential));
+      json::object("provider", agent->provider, "credentialType", agent->signIn->type, "credential", *credential));
 }
 
 }  // namespace pelora::agents

@@ -19,14 +19,13 @@ class SetUp {
   void handleCodeAgentClis(http::Request& request, http::ResponseWriter& reply);
   void handleSetupAdapters(http::Request& request, http::ResponseWriter& reply);
   void handleSetupAdapterAction(http::Request& request, http::ResponseWriter& reply);
-  void handleSetupInstallCli(http::Request& request, http::ResponseWriter& reply);
-  void handleSetupCliLogin(http::Request& request, http::ResponseWriter& reply);
   void handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply);
   void handleSetupExportSubscription(http::Request& request, http::ResponseWriter& reply);
 
-  void install(const Context& context, const std::string& agent, http::ResponseWriter& reply);
-  void login(const Context& context, const std::string& agent, http::ResponseWriter& reply);
-  void exportSubscription(const Context& context, const std::string& agent, bool consent, http::ResponseWriter& reply);
+  // Of an agent that isn't known, null.
+  void install(const Context& context, const AgentFacts* agent, http::ResponseWriter& reply);
+  void login(const Context& context, const AgentFacts* agent, http::ResponseWriter& reply);
+  void exportSubscription(const Context& context, const AgentFacts* agent, bool consent, http::ResponseWriter& reply);
 
   Bridge& bridge_;
   Launcher& launcher_;

@@ -41,7 +41,7 @@ Result<ManagedExecutable> managedCLISetup(Launcher& launcher, const Context& con
   return executable;
 }
 
-ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, Times times)
+ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, SetupProbeTimes times)
     : launcher_(launcher),
       executable_(std::move(executable)),
       times_(times),
@@ -82,8 +82,8 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   if (!version.succeeded()) return unusable("CLI version check failed");
   status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
   const auto& agent = factsOf(executable_.cli);
-  if (agent.needsHelper && resolveManagedClaudeHelper().empty())
-    return unusable("Managed Claude helper is not installed");
+  bool lacksHelper = agent.needsHelper && resolveManagedClaudeHelper().empty();
+  if (lacksHelper) return unusable("Managed Claude helper is not installed");
   status.installed = true;
 
   auto signIn = ask(context.within(times_.answer), agent.statusArguments);

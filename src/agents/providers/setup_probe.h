@@ -23,19 +23,18 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
+struct SetupProbeTimes {
+  Duration holds = 3s;            // how long an answer is good enough
+  Duration signedInHolds = 1min;  // the same, when it is that all is well
+  Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
+  Duration answer = 2min;         // of the program, which may take a minute to start on a busy computer
+};
+
 // Asks the program itself, which takes a second or two, and minutes when the computer is busy or the program hangs.
 // That goes on when a caller has waited long enough, and the last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
-  struct Times {
-    Duration holds = 3s;            // how long an answer is good enough
-    Duration signedInHolds = 1min;  // the same, when it is that all is well
-    Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
-    Duration answer = 2min;         // of the program, which may take a minute to start on a busy computer
-  };
-  ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, Times times);
-  ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable)
-      : ManagedSetupProbe(launcher, std::move(executable), Times()) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, SetupProbeTimes times = {});
 
   ManagedSetupStatus status(const Context& context);
 
@@ -47,7 +46,7 @@ class ManagedSetupProbe {
 
   const Launcher& launcher_;
   const ManagedExecutable executable_;
-  const Times times_;
+  const SetupProbeTimes times_;
   KeptAnswer<ManagedSetupStatus> status_;
 };
 

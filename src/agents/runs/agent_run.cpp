@@ -93,11 +93,8 @@ std::shared_ptr<const RunCredentials> AgentRun::credentials() const {
 }
 
 void AgentRun::releaseCredentialState(const std::shared_ptr<const RunCredentials>& credentials) {
-  auto withoutKey = [](const ModelService& service) {
-    return ModelService{.baseURL = service.baseURL, .model = service.model};
-  };
-  auto rest = std::make_shared<const RunCredentials>(
-      RunCredentials{.service = withoutKey(credentials->service), .planner = withoutKey(credentials->planner)});
+  const auto& [baseURL, model, key] = credentials->service;
+  auto rest = std::make_shared<const RunCredentials>(RunCredentials{.service = {.baseURL = baseURL, .model = model}});
   std::lock_guard lock(mutex_);
   if (credentials_ == credentials) credentials_.swap(rest);
 }

@@ -12,7 +12,10 @@ namespace {
 
 constexpr Duration answerTime = 10s;  // an engine that starts may leave its program waiting for minutes
 
-std::string wordsOf(const Finished& finished) { return text::trimmed(finished.output + finished.errorOutput); }
+std::string whyFailed(const Finished& finished) {
+  auto words = text::trimmed(finished.output + finished.errorOutput);
+  return words.empty() ? finished.succeeded().error().text() : words;
+}
 
 std::string versionIn(const std::string& words) {
   static const RE2 pattern(R"((\d+\.\d+[\w.-]*))");
@@ -26,10 +29,9 @@ Result<std::string> askEngine(const Context& context, const std::string& program
   std::string version;
   for (const auto& question : questions) {
     auto answer = run(context.within(answerTime), {.program = program, .arguments = question});
-    auto succeeded = answer.succeeded();
+    bool succeeded = answer.succeeded().has_value();
     if (!succeeded && !version.empty()) return fail("daemon not responding");
-    if (!succeeded)
-      return fail("{}", text::firstLine(wordsOf(answer).empty() ? succeeded.error().text() : wordsOf(answer)));
+    if (!succeeded) return fail("{}", text::firstLine(whyFailed(answer)));
     if (version.empty()) version = versionIn(text::trimmed(answer.output));
   }
   return version;
@@ -76,10 +78,8 @@ Result<std::string> ContainerEngine::tryImage(const Context& context) const {
   auto tried = run(
       context, {.program = program,
                 .arguments = {"run", "--rm", image, "sh", "-c", "echo user=$(id -un) uid=$(id -u) && git --version"}});
-  auto succeeded = tried.succeeded();
-  if (succeeded) return text::trimmed(tried.output);
-  auto words = wordsOf(tried);
-  return fail("{}", words.empty() ? succeeded.error().text() : words);
+  if (tried.succeeded()) return text::trimmed(tried.output);
+  return fail("{}", whyFailed(tried));
 }
 
 }  // namespace pelora::agents

@@ -1,7 +1,5 @@
 #include "agents/sandbox/preflight.h"
 
-#include <algorithm>
-
 #include "agents/sandbox/sandbox_session.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -11,15 +9,10 @@ namespace pelora::agents {
 namespace {
 
 SandboxCheck engineCheck(const EngineInfo& engine) {
-  SandboxCheck check{"daemon", "Container engine running"};
-  if (engine.available) {
-    check.detail = fmt::format("{} {}", engine.engine, engine.version);
-    return check;
-  }
-  check.status = "fail";
-  check.detail = engine.error;
-  check.fixIt = "Install and start Docker Desktop (or Docker Engine), then re-run the checks.";
-  return check;
+  constexpr auto label = "Container engine running";
+  if (engine.available) return {"daemon", label, "pass", fmt::format("{} {}", engine.engine, engine.version)};
+  return {"daemon", label, "fail", engine.error,
+          "Install and start Docker Desktop (or Docker Engine), then re-run the checks."};
 }
 
 Result<std::uint64_t> freeBytesAt(const fs::path& folder) {
@@ -30,29 +23,22 @@ Result<std::uint64_t> freeBytesAt(const fs::path& folder) {
 }
 
 SandboxCheck imageCheck(const Context& context, const EngineInfo& found, const ContainerEngine& engine) {
-  SandboxCheck check{"image", "Sandbox image", "fail"};
+  constexpr auto label = "Sandbox image";
   if (!found.available) {
-    check.detail = "cannot check without a running container engine";
-    check.fixIt = "Start the container engine first.";
-  } else if (!engine.hasImage(context)) {
-    check.detail = engine.image + " is not downloaded yet";
-    check.fixIt = "Download the sandbox image from the Enable Local Sandbox panel (a one-time pull).";
-  } else {
-    check.status = "pass";
-    check.detail = engine.image;
+    return {"image", label, "fail", "cannot check without a running container engine",
+            "Start the container engine first."};
   }
-  return check;
+  if (engine.hasImage(context)) return {"image", label, "pass", engine.image};
+  return {"image", label, "fail", engine.image + " is not downloaded yet",
+          "Download the sandbox image from the Enable Local Sandbox panel (a one-time pull)."};
 }
 
 }  // namespace
 
-SandboxPreflight preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
-                           const fs::path& folder, SandboxCheck credential) {
-  SandboxPreflight result{.checks = {engineCheck(found), diskCheck(freeBytesAt(folder)),
-                                     imageCheck(context, found, engine), std::move(credential)}};
-  result.ok = std::none_of(result.checks.begin(), result.checks.end(),
-                           [](const SandboxCheck& check) { return check.status == "fail"; });
-  return result;
+std::vector<SandboxCheck> preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
+                                    const fs::path& folder, SandboxCheck credential) {
+  return {engineCheck(found), diskCheck(freeBytesAt(folder)), imageCheck(context, found, engine),
+          std::move(credential)};
 }
 
 std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEngine& engine, const std::string& owner) {
@@ -62,9 +48,8 @@ std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEng
   if (!container) return {};  // why is told when an agent needs one
   if (!reachesLoopback(limit, **container)) {
     return SandboxCheck{
-        .id = "isolation",
-        .label = "Container isolation",
-        .detail = "locks agents in; a build's install, build and test commands run outside, with what its agent wrote"};
+        "isolation", "Container isolation", "pass",
+        "locks agents in; a build's install, build and test commands run outside, with what its agent wrote"};
   }
   return SandboxCheck{
       "isolation", "Container isolation", "warn",
@@ -75,18 +60,12 @@ std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEng
 
 SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes) {
   constexpr std::uint64_t gigabyte = 1 << 30, needed = 5 * gigabyte;
-  SandboxCheck check{"disk", "Disk space"};
-  if (!freeBytes) {
-    check.status = "warn";
-    check.detail = "could not determine free space: " + freeBytes.error().text();
-    return check;
-  }
-  check.detail = fmt::format("{:.1f} GB free", double(*freeBytes) / double(gigabyte));
-  if (*freeBytes >= needed) return check;
-  check.status = "fail";
-  check.detail += ", 5 GB needed";
-  check.fixIt = "Free up at least 5 GB of disk space for the sandbox image and workspaces.";
-  return check;
+  constexpr auto label = "Disk space";
+  if (!freeBytes) return {"disk", label, "warn", "could not determine free space: " + freeBytes.error().text()};
+  auto found = fmt::format("{:.1f} GB free", double(*freeBytes) / double(gigabyte));
+  if (*freeBytes >= needed) return {"disk", label, "pass", found};
+  return {"disk", label, "fail", found + ", 5 GB needed",
+          "Free up at least 5 GB of disk space for the sandbox image and workspaces."};
 }
 
 }  // namespace pelora::agents

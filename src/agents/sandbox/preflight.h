@@ -24,19 +24,9 @@ struct SandboxCheck {
   }
 };
 
-struct SandboxPreflight {
-  bool ok = false;
-  std::vector<SandboxCheck> checks;
-
-  void members(auto&& json) {
-    json("ok", ok);
-    json("checks", checks);
-  }
-};
-
 // Checks whether sandboxes can work here, with their worktrees in `folder`. The caller checks the credential.
-SandboxPreflight preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
-                           const fs::path& folder, SandboxCheck credential);
+std::vector<SandboxCheck> preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
+                                    const fs::path& folder, SandboxCheck credential);
 
 // Starts a container for the bridge `owner` to see how well it is isolated. None if that fails.
 std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEngine& engine, const std::string& owner);

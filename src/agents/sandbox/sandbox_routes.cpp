@@ -39,23 +39,23 @@ std::string systemName() {
 }
 
 SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& request) {
-  SandboxCheck check{"cred", "Model credential"};
+  constexpr auto label = "Model credential";
   auto agent = normalizeCLI(request.cli);
-  auto missing = [&](std::string detail, std::string fixIt) {
-    check.status = "fail";
-    check.detail = std::move(detail);
-    check.fixIt = std::move(fixIt);
-  };
   if (auto trouble = codingAgent(agent).signInTrouble()) {
-    missing(trouble->detail, trouble->advice);
-  } else if (factsOf(agent).isEngine && normalizeEngineProvider(request.engineProvider) != "local") {
-    check.detail = "the OpenRouter key is delivered sealed at run time";
-  } else if (auto usable = runtime::localModelAvailable(models); factsOf(agent).isEngine && !usable) {
-    usable.error().is(models::binaryNotFound)
-        ? missing("llama-server is missing", "Install it from the llama.cpp project, then re-run the checks.")
-        : missing("no local model installed", "Install a local model under Setup, AI Configuration, Local Models.");
+    return {"cred", label, "fail", trouble->detail, trouble->advice};
   }
-  return check;
+  if (!factsOf(agent).isEngine) return {"cred", label};
+  if (normalizeEngineProvider(request.engineProvider) != "local") {
+    return {"cred", label, "pass", "the OpenRouter key is delivered sealed at run time"};
+  }
+  auto usable = runtime::localModelAvailable(models);
+  if (usable) return {"cred", label};
+  if (usable.error().is(models::binaryNotFound)) {
+    return {"cred", label, "fail", "llama-server is missing",
+            "Install it from the llama.cpp project, then re-run the checks."};
+  }
+  return {"cred", label, "fail", "no local model installed",
+          "Install a local model under Setup, AI Configuration, Local Models."};
 }
 
 }  // namespace
@@ -85,13 +85,12 @@ void SandboxDriver::handlePreflight(http::Request& request, http::ResponseWriter
   auto asked = http::readJSON<PreflightRequest>(request).value_or(PreflightRequest());
   auto found = detectEngine(request.context);
   ContainerEngine engine{found.engine, image_};
-  auto result =
+  auto checks =
       preflight(request.context, found, engine, bridge_.config()->dataFolder(), credentialCheck(models_, asked));
-  if (result.ok) {
-    auto wall = wallCheck(request.context, engine, bridge_.device().installID());
-    if (wall) result.checks.push_back(std::move(*wall));
-  }
-  http::writeJSON(reply, 200, result);
+  bool ok = std::ranges::find(checks, "fail", &SandboxCheck::status) == checks.end();
+  auto wall = ok ? wallCheck(request.context, engine, bridge_.device().installID()) : std::nullopt;
+  if (wall) checks.push_back(std::move(*wall));
+  http::writeJSON(reply, 200, json::object("ok", ok, "checks", checks));
 }
 
 void SandboxDriver::handlePullImage(http::Request& request, http::ResponseWriter& reply) {

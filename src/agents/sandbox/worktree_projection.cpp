@@ -85,8 +85,9 @@ Result<WorktreeProjection> projectWorktree(const Config& config, const Context& 
     mounts.mounts.push_back({file, place, true});
     return {};
   };
-  for (const auto& file : settingsFiles(git.common))
+  for (const auto& file : settingsFiles(git.common)) {
     TRY(show(settingsAmong(context, git.common / file, shownSettings), history / file));
+  }
   if (isLinked) TRY(show(fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string()), pointer));
   if (fs::exists(git.common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
     TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));

@@ -20,7 +20,6 @@ using runtime::EventEnvelope;
 runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::ProviderInstance& instance) {
   const auto& run = task.run;
   const auto& access = task.inputs->access;
-  auto posture = withName<PermissionPosture>(text::trim(run.posture)).value_or(PermissionPosture::automatic);
   runtime::ExecutionRequest request{
       .requestID = fmt::format("{}-{}", run.id, newUUID()),
       .tenantID = run.account.tenantID,
@@ -34,14 +33,14 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
       .reasoningEffort = effortToName(access.reasoningEffort),
       .serviceTier = access.serviceTier,
-      .permissionPosture = std::string(nameOf(posture)),
+      .permissionPosture = std::string(nameOf(normalizePosture(run.posture))),
       .resourceType = "ai-project",
       .resourceRef = std::to_string(run.conversationID),
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
       .toolProfileID = "chat:code",
       .service = run.account.service,
       .runID = run.id};
-  if (task.isReadOnly()) request.workspaceAccess = "read-only";
+  if (run.isAsk()) request.workspaceAccess = "read-only";
   if (task.shape) task.shape(request);
   return request;
 }
@@ -103,7 +102,7 @@ class Exchange {
     const auto& approval = *data.approval;
     auto [tool, input] = codeAgentApprovalSignals(approval);
     PermissionDecision decision;
-    if (!task_.isReadOnly() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
+    if (!task_.run.isAsk() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
     // Never for the session: what holds for that the broker remembers.
     return session_.turn->resolveApproval(context, {.requestID = approval.requestID,
@@ -168,7 +167,7 @@ bool AdapterDriver::takes(const RunRecord& run) const {
 }
 
 Result<> AdapterDriver::check(const RunRecord& run) const {
-  if (run.cli != "codex" || run.mode == "ask") return {};
+  if (run.cli != "codex" || run.isAsk()) return {};
   return checkCodexPosture({.permissionPosture = run.posture});
 }
 

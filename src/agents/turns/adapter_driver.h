@@ -6,18 +6,17 @@
 
 namespace pelora::agents {
 
+struct AdapterDriverTimes {
+  Duration stop = 5s;     // for an agent to end a turn when it is told to
+  Duration leave = 1min;  // for what is left of it then: an agent that hangs is killed after some 40 s
+};
+
 // Does the turns of runs that belong to an AI session with the adapters of the user's agents, as in a chat. The agent
 // goes on with what it remembers of the run's conversation. Approvals and questions go through the broker.
 class AdapterDriver : public AgentDriver {
  public:
-  struct Times {
-    Duration stop = 5s;     // for an agent to end a turn when it is told to
-    Duration leave = 1min;  // for what is left of it then: an agent that hangs is killed after some 40 s
-  };
-
-  AdapterDriver(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker)
-      : AdapterDriver(bridge, store, providers, broker, Times()) {}
-  AdapterDriver(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker, Times times)
+  AdapterDriver(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker,
+                AdapterDriverTimes times = {})
       : bridge_(bridge), store_(store), providers_(providers), broker_(broker), times_(times) {}
 
   // Not runs with a sign-in or model service of their own, which adapters know nothing of.
@@ -34,7 +33,7 @@ class AdapterDriver : public AgentDriver {
   runtime::Store& store_;
   runtime::Adapters& providers_;
   Broker& broker_;
-  const Times times_;
+  const AdapterDriverTimes times_;
 };
 
 // What an adapter wants to be allowed, as the broker's rules see it: a tool and its arguments.

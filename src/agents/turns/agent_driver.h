@@ -34,7 +34,7 @@ struct RunInputs {
 // Opened keys and sign-ins, for one turn. The files of a sign-in are deleted with this.
 struct RunCredentials {
   SubscriptionEnvironment subscription;
-  ModelService service, planner;
+  ModelService service;
 };
 
 // One turn of a run's agent.
@@ -67,8 +67,6 @@ struct TurnTask {
   // Words for messages: "Launching Codex in the video workspace" (by default the thread's worktree or checkout), "This
   // thread's agent session expired", "the coding runtime stopped".
   std::string place = {}, thread = "thread", runtime = "coding runtime";
-
-  bool isReadOnly() const { return run.isAsk(); }
 };
 
 // For questions of a run's agent to the user.

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "agents/access/agent_facts.h"
 #include "agents/adapters/coding_agent.h"
 #include "base/context.h"
 #include "base/output_tail.h"
@@ -28,7 +29,7 @@ class AgentListener {
   };
 
   AgentListener(const Context& context, std::string_view agent, Handlers handlers)
-      : thinksAloud_(codingAgent(agent).thinksAloud()),
+      : thinksAloud_(factsOf(agent).thinksAloud),
         program_(context.child()),
         handlers_(std::move(handlers)),
         output_(codingAgent(agent).output()) {}

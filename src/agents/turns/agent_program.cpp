@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/project_python.h"
 #include "agents/turns/agent_driver.h"
 #include "agents/turns/run_tool_context.h"
@@ -24,7 +25,7 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
   Provisions provisions{.lent = {service, {}}, .tools = {}};
   auto mode = launcher.resolveCLILaunch(context, agent);
   if (!mode.viaWSL) provisions.lent = TRY(gateway.lend(agent, service));
-  if (!call.tools || !codingAgent(agent).takesTools()) return provisions;
+  if (!call.tools || !factsOf(agent).takesTools) return provisions;
   provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, *call.tools));
   return provisions;
 }

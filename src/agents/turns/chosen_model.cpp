@@ -43,7 +43,9 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
   if (chosen.provider == "local") {
     model.baseURL = text::trim(baseURL);
     if (!model.baseURL.empty()) return model;
-    auto server = TRY(startLocalModel(context, models, model.modelID));
+    // The one that the user prefers when none is named.
+    auto id = model.modelID.empty() ? TRY(models.preferredInstalledModel()).id : model.modelID;
+    auto server = TRY(runtime::startLocalModel(context, models, id));
     model.baseURL = server.baseURL + "/v1";
     model.contextSize = server.contextSize;
     model.localKey = std::move(server.key);
@@ -59,12 +61,6 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
     model.variables = {{"OPENROUTER_API_KEY", key}};
   }
   return model;
-}
-
-Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, std::string_view model) {
-  std::string id(text::trim(model));
-  if (id.empty()) id = TRY(models.preferredInstalledModel()).id;
-  return runtime::startLocalModel(context, models, id);
 }
 
 }  // namespace pelora::agents

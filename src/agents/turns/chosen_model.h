@@ -22,7 +22,4 @@ Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access);
 Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& chosen,
                                     std::string_view reasoningEffort);
 
-// A server for the local model, or for the one that the user prefers when none is named. It answers below "/v1".
-Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, std::string_view model);
-
 }  // namespace pelora::agents

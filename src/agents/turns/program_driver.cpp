@@ -32,7 +32,7 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto posture = normalizePosture(run.posture);
   const auto& agent = factsOf(run.cli);
   bool wantsQuestions = posture == PermissionPosture::ask || posture == PermissionPosture::acceptEdits;
-  if (agent.guard == Guard::none && wantsQuestions && !task.isReadOnly()) {
+  if (agent.guard == Guard::none && wantsQuestions && !run.isAsk()) {
     return fail(notBegun, "{} can't ask for permissions here; choose Auto or Full access, or another agent",
                 agent.label);
   }
@@ -46,9 +46,9 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   bool needsNoSandbox = agent.guard == Guard::sandbox && bridge.profile() == RuntimeProfile::hosted;
 
   CLITurn turn{.agent = run.cli,
-               .access = task.isReadOnly() ? CLIAccess::read
-                         : needsNoSandbox  ? CLIAccess::everything
-                                           : CLIAccess::edit,
+               .access = run.isAsk()      ? CLIAccess::read
+                         : needsNoSandbox ? CLIAccess::everything
+                                          : CLIAccess::edit,
                .prompt = resumed ? task.prompt : task.inputs->earlier + task.prompt,
                .model = run.cliModel,
                .reasoningEffort = access.reasoningEffort,

@@ -27,7 +27,7 @@ class AttachmentLoader : public testing::Test {
   }
 
   Result<TurnFile> load(const runtime::AttachmentRef& attachment) {
-    return loader.load(context, accountOf(*bridge->config()), attachment);
+    return loadAttachment(context, *bridge, bridge.folder(), accountOf(*bridge->config()), attachment);
   }
   std::string errorOf(const runtime::AttachmentRef& attachment) {
     auto loaded = load(attachment);
@@ -42,7 +42,6 @@ class AttachmentLoader : public testing::Test {
     if (request.path != "/file") return http::writeText(reply, request.path == "/moved" ? 302 : 404, "elsewhere");
     (void)reply.write(file);  // the test sees whether it arrived
   }};
-  ManagedAttachmentLoader loader{*bridge, bridge.folder()};
 };
 
 TEST_F(AttachmentLoader, KeepsOnePrivateCopyOfAFileHoweverItIsNamed) {
@@ -117,7 +116,8 @@ TEST_F(AttachmentLoader, RefusesWhatIsNotTheFileThatWasMeant) {
 TEST_F(AttachmentLoader, NeedsTheSignInOfWhoseTurnItIs) {
   const auto account = accountOf(*bridge->config());
   need(bridge->configuration().update([](Config& config) { config.tenantID += 1; }));
-  EXPECT_EQ(loader.load(context, account, {.id = "5"}).error().text(), "somebody else has signed in");
+  auto loaded = loadAttachment(context, *bridge, bridge.folder(), account, {.id = "5"});
+  EXPECT_EQ(loaded.error().text(), "somebody else has signed in");
   need(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
   EXPECT_EQ(errorOf({.id = "5"}), "sign in to Pelora before using cloud attachments");
 }

@@ -183,7 +183,6 @@ class ClaudeAgent : public CodingAgent {
     return call;
   }
 
-  bool takesTools() const override { return true; }
   std::unique_ptr<AgentOutput> output() const override { return std::make_unique<ClaudeOutput>(); }
 
   ContainerService ownService() const override {

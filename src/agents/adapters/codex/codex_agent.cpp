@@ -128,9 +128,7 @@ class CodexAgent : public CodingAgent {
     return words;
   }
 
-  bool takesTools() const override { return true; }
   std::unique_ptr<AgentOutput> output() const override { return std::make_unique<CodexOutput>(); }
-  bool thinksAloud() const override { return true; }
 
   // The key is empty after a sign-in with an account.
   ContainerService ownService() const override {

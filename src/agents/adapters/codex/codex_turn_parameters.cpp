@@ -54,8 +54,9 @@ json::Value configFor(const runtime::ExecutionRequest& request, const std::strin
   if (!python.empty()) config["allow_login_shell"] = false;  // it begins with a PATH of its own
   for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
   // Nor may a repository that codex judges tell it how to do that.
-  if (request.isStructured())
+  if (request.isStructured()) {
     config.update({{"project_doc_max_bytes", 0}, {"skills", {{"include_instructions", false}}}});
+  }
   if (!tools.command.empty()) config["mcp_servers"] = {{"pelora", codexToolServer(tools)}};
   return config;
 }

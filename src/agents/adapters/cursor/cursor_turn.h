@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "agents/adapters/cursor/cursor_approval_choice.h"
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/provider_turn.h"
 #include "agents/adapters/waiting_requests.h"
@@ -17,6 +16,21 @@ namespace pelora::agents {
 struct CursorImage {
   std::string mimeType, data;  // in Base64
 };
+
+// One of the answers that Cursor offers for an approval.
+struct CursorOption {
+  std::string id, name;
+  std::string kind;  // "allow_once", "reject_always", …
+
+  void members(auto&& json) {
+    json("optionId", id);
+    json("name", name);
+    json("kind", kind);
+  }
+};
+
+// The id of the option that says what has been decided, for this once if Cursor offers that; empty when none does.
+std::string chooseCursorOption(const std::vector<CursorOption>& options, std::string_view decision);
 
 // Whether Cursor refuses to work until the user has signed in. Its program has to be started anew after that.
 bool asksForSignIn(const Error& error);

@@ -92,8 +92,8 @@ Result<> OpencodeAdapter::close() {
 Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                       bool resumed) {
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
-  if (resumed && text::isBlank(request.resumeCursor))
-    return fail("OpenCode resume requires a native session reference");
+  bool isNamed = !text::isBlank(request.resumeCursor);
+  if (resumed && !isNamed) return fail("OpenCode resume requires a native session reference");
   auto address = options_.server(context);
   if (!address) return fail("OpenCode is unavailable");
   auto folder = runtime::executionWorkingDirectory(request);
