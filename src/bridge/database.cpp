@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t mostIdleReaders = 4;
 
-// Carries out what the file lacks of a room's steps. Each leaves an empty table that bears its number, as whatever can
-// read a damaged file's tables can also read their names.
+// Carries out what the file lacks of a room's steps. Each leaves an empty table with its number in the name: as long as
+// anything can be read of a damaged file, its names can.
 Result<> carryOut(Database::Transaction& transaction, const Database::Schema& schema) {
   std::int64_t done = 0;
   TRY(transaction.read({"SELECT count(*) FROM sqlite_schema WHERE name GLOB ? || '_step_*'", {schema.room}},
