@@ -13,35 +13,15 @@ namespace {
 
 constexpr std::size_t mostIdleReaders = 4;
 
-Query numberOfLastStep(const Database::Schema& schema) {
-  return {"SELECT step FROM schema_steps WHERE room = ?", {schema.room}};
-}
-
-Result<> renew(Database::Transaction& transaction, std::string_view table, std::string_view columns) {
-  TRY(transaction.run({fmt::format("CREATE TABLE IF NOT EXISTS {} ({})", table, columns)}));
-  TRY(transaction.run({fmt::format("CREATE TEMP TABLE earlier AS SELECT * FROM {}", table)}));
-  TRY(transaction.run({fmt::format("DROP TABLE {}", table)}));
-  TRY(transaction.run({fmt::format("CREATE TABLE {} ({})", table, columns)}));
-  std::string both;
-  TRY(transaction.read({R"(SELECT group_concat('"' || name || '"') FROM pragma_table_info(?)
-                           WHERE name IN (SELECT name FROM pragma_table_info('earlier', 'temp')))",
-                        {table}},
-                       into(both, textOf(0))));
-  TRY(transaction.run({fmt::format("INSERT INTO {0} ({1}) SELECT {1} FROM temp.earlier", table, both)}));
-  TRY(transaction.run({"DROP TABLE temp.earlier"}));
-  return {};
-}
-
-// Carries out what the file lacks of a room's steps, up to that number.
-Result<> carryOut(Database::Transaction& transaction, const Database::Schema& schema, std::size_t last) {
-  TRY(transaction.run({"CREATE TABLE IF NOT EXISTS schema_steps (room TEXT PRIMARY KEY, step INTEGER NOT NULL)"}));
+// Carries out what the file lacks of a room's steps. Each leaves an empty table with its number in the name: as long as
+// anything can be read of a damaged file, its names can.
+Result<> carryOut(Database::Transaction& transaction, const Database::Schema& schema) {
   std::int64_t done = 0;
-  TRY(transaction.read(numberOfLastStep(schema), into(done, numberOf(0))));
-  for (auto number = std::size_t(done) + 1; number <= std::min(last, schema.steps.size()); ++number) {
-    TRY(transaction.run({"INSERT OR REPLACE INTO schema_steps VALUES (?, ?)", {schema.room, number}}));
-    const auto& step = schema.steps[number - 1];
-    for (const auto& [table, columns] : step.renewed) TRY(renew(transaction, table, columns));
-    for (const auto& statement : step.statements) TRY(transaction.run({statement}));
+  TRY(transaction.read({"SELECT count(*) FROM sqlite_schema WHERE name GLOB ? || '_step_*'", {schema.room}},
+                       into(done, numberOf(0))));
+  for (auto number = std::size_t(done) + 1; number <= schema.steps.size(); ++number) {
+    for (const auto& statement : schema.steps[number - 1]) TRY(transaction.run({statement}));
+    TRY(transaction.run({fmt::format("CREATE TABLE {}_step_{} (id)", schema.room, number)}));
   }
   return {};
 }
@@ -220,7 +200,7 @@ Result<> Database::State::setUp(Connection& writer) {
 Result<> Database::State::bringUpToDate(Transaction& transaction) {
   TRY(rescue(transaction));
   for (const auto& schema : schemas) {
-    TRY(carryOut(transaction, schema, schema.steps.size()));
+    TRY(carryOut(transaction, schema));
     // A later release may have left what this one can't read.
     for (auto copy : schema.copies) TRY(transaction.read({fmt::format("SELECT 1 FROM {} LIMIT 0", copy)}, {}));
   }
@@ -241,15 +221,8 @@ Result<> Database::State::rescue(Transaction& fresh) {
   auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read, interrupter);
   if (!damaged) return {};
   std::vector<std::string_view> copies;
-  for (const auto& schema : schemas) {
-    // The rows meet tables as they had, and what they lack of the steps comes after that. The first one takes nothing
-    // from files without numbers that these can't hold.
-    std::int64_t last = 1;
-    (void)(*damaged)->run(numberOfLastStep(schema), into(last, numberOf(0)));
-    TRY(carryOut(fresh, schema, std::size_t(last)));
-    copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
-  }
-  return (*damaged)->copyTables(fresh, copies);
+  for (const auto& schema : schemas) copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
+  return (*damaged)->copyAll(fresh, copies);
 }
 
 // They hold nothing that the tables don't. Where they aren't all that is damaged, the file is set aside.

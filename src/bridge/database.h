@@ -126,18 +126,13 @@ class Database {
  public:
   class Transaction;
 
-  // One change of a room's tables. Each file gets it once and never again, so nothing that is changed in it later
-  // reaches those who have it: that takes a step of its own.
-  struct Step {
-    // Tables by their names, with what stands within the brackets of CREATE TABLE. They are made in this form, and take
-    // over what an earlier one has in columns of the same names.
-    std::vector<std::pair<std::string_view, std::string_view>> renewed = {};
-    std::vector<std::string> statements = {};  // after these
-  };
+  // The statements of one change of a room's tables. Each file gets it once and never again, so nothing that is changed
+  // in it later reaches those who have it: that takes a step of its own.
+  using Step = std::vector<std::string>;
 
   // What a room keeps here. The first step may find tables that files without numbers have.
   struct Schema {
-    std::string_view room;  // under which the number of its last step is kept
+    std::string_view room;
     std::vector<Step> steps;
 
     // Tables with copies of what the service has. They alone are not taken over from a damaged file, as the
@@ -154,7 +149,7 @@ class Database {
   ~Database();
 
   // Brings the tables of all rooms up to date, together or not at all. Any number of processes may do so at once.
-  // What a later release has done stays. Of a damaged file only the tables of these rooms are taken over.
+  // What a later release has done stays.
   Result<> prepare(const std::vector<Schema>& schemas);
 
   Result<> read(const Context& context, const Query& query, const RowHandler& row) const;

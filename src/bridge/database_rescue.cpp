@@ -3,33 +3,31 @@
 
 namespace pelora {
 
-Result<> Database::Connection::copyTables(Transaction& fresh, const std::vector<std::string_view>& unwanted) {
-  std::vector<std::string> tables;
-  // Those of a search index, "pages_data" of "pages", are filled with it.
+Result<> Database::Connection::copyAll(Transaction& fresh, const std::vector<std::string_view>& unwanted) {
+  std::vector<std::pair<std::string, std::string>> parts;
+  // Indexes, triggers and views, too. The tables of a search index, "pages_data" of "pages", are made with it.
   constexpr auto all = R"(
-      SELECT name FROM sqlite_schema AS one
-        WHERE sql LIKE 'CREATE TABLE%' AND name NOT LIKE 'sqlite%' AND name <> 'schema_steps'
+      SELECT name, sql FROM sqlite_schema AS one
+        WHERE sql NOT NULL AND name NOT LIKE 'sqlite%'
           AND NOT EXISTS (SELECT 1 FROM sqlite_schema AS search
-                          WHERE search.sql LIKE 'CREATE VIRTUAL %' AND one.name GLOB search.name || '_*'))";
-  TRY(fresh.read({all}, into(tables, textOf(0))));
-  for (const auto& table : tables) {
-    if (!text::isOneOf(table, unwanted)) TRY(copyRows(fresh, table));
+                          WHERE search.sql LIKE 'CREATE VIRTUAL %' AND one.name GLOB search.name || '_*')
+        ORDER BY rowid)";
+  (void)run({all}, into(parts, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
+  for (const auto& [name, statement] : parts) TRY(fresh.run({statement}));
+  for (const auto& [name, statement] : parts) {
+    if (statement.starts_with("CREATE TABLE") && !text::isOneOf(name, unwanted)) TRY(copyRows(fresh, name));
   }
   return {};
 }
 
 Result<> Database::Connection::copyRows(Transaction& fresh, const std::string& table) {
-  std::vector<std::string> known, columns, keys;
-  const Query names = {"SELECT '\"' || name || '\"' FROM pragma_table_info(?)", {table}};
-  TRY(fresh.read(names, into(known, textOf(0))));
-  (void)run(names, into(columns, textOf(0)));
-  std::erase_if(columns, [&](const auto& column) { return !text::isOneOf(column, known); });
-  if (columns.empty()) return {};
+  std::vector<std::string> columns, keys;
+  (void)run({"SELECT '\"' || name || '\"' FROM pragma_table_info(?)", {table}}, into(columns, textOf(0)));
   (void)run({"SELECT '\"' || name || '\" DESC' FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk", {table}},
             into(keys, textOf(0)));
-  const auto filled = text::join(columns, ", ");
+  const auto names = text::join(columns, ", ");
   const auto places = text::join(std::vector<std::string>(columns.size(), "?"), ", ");
-  const auto insert = fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, filled, places);
+  const auto insert = fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, names, places);
   Result<> stored;
   auto store = [&](const Row& row) {
     std::vector<SQLValue> values;
@@ -40,7 +38,7 @@ Result<> Database::Connection::copyRows(Transaction& fresh, const std::string& t
   };
   // Up to the damage, from both ends. A table without rowid lies in the order of its key.
   for (const auto& order : {std::string(), std::string("ORDER BY rowid DESC"), "ORDER BY " + text::join(keys, ", ")}) {
-    auto read = run({fmt::format("SELECT {} FROM \"{}\" {}", filled, table, order)}, store);
+    auto read = run({fmt::format("SELECT {} FROM \"{}\" {}", names, table, order)}, store);
     if (read || !stored) break;
   }
   return stored;

@@ -12,7 +12,21 @@ constexpr std::string_view copiedTables[] = {
     "document_copies",     "document_lists", "spaces",      "system_prompt_cache", "permission_ruleset_cache",
     "synced_tools_cache"};
 
-constexpr std::string_view copies[] = {
+// The account is the one under which a waiting message is sent. Null: whichever signs in first.
+constexpr auto messages =
+    R"(CREATE TABLE IF NOT EXISTS pending_messages (
+         id INTEGER PRIMARY KEY AUTOINCREMENT, conversation_id TEXT NOT NULL, role TEXT NOT NULL, content TEXT NOT NULL,
+         model TEXT, client_msg_id TEXT, created_at TEXT NOT NULL, service TEXT, tenant_id INTEGER, user_id INTEGER))";
+
+constexpr std::string_view tables[] = {
+    // The earliest one has no accounts.
+    messages,
+    "ALTER TABLE pending_messages RENAME TO earlier",
+    messages,
+    R"(INSERT INTO pending_messages
+         SELECT * FROM earlier NATURAL LEFT JOIN (SELECT NULL AS service, NULL AS tenant_id, NULL AS user_id))",
+    "DROP TABLE earlier",
+
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
     // full-text index refers to; an unnamed one could change. `change` is the number of its last change.
     R"(CREATE TABLE documents (
@@ -107,18 +121,12 @@ std::vector<std::string> titleIndex() {
 }
 
 Database::Step firstStep() {
-  // The account is the one under which a waiting message is sent. Null: whichever signs in first.
-  Database::Step step{.renewed = {{"pending_messages",
-                                   R"(id INTEGER PRIMARY KEY AUTOINCREMENT, conversation_id TEXT NOT NULL,
-                                      role TEXT NOT NULL, content TEXT NOT NULL, model TEXT, client_msg_id TEXT,
-                                      created_at TEXT NOT NULL, service TEXT, tenant_id INTEGER, user_id INTEGER)"}}};
   // Copies in files without numbers can be of any form. The next synchronisation fills new ones.
-  auto& statements = step.statements;
-  statements.push_back("DROP VIEW IF EXISTS whole_titles");
+  Database::Step statements = {"DROP VIEW IF EXISTS whole_titles"};
   for (auto table : copiedTables) statements.push_back(fmt::format("DROP TABLE IF EXISTS {}", table));
-  statements.insert(statements.end(), std::begin(copies), std::end(copies));
+  statements.insert(statements.end(), std::begin(tables), std::end(tables));
   for (auto& statement : titleIndex()) statements.push_back(std::move(statement));
-  return step;
+  return statements;
 }
 
 }  // namespace

@@ -20,10 +20,9 @@ namespace pelora {
 namespace {
 
 // The second step can't be carried out twice.
-const Database::Schema notes = {
-    .room = "notes",
-    .steps = {{.statements = {"CREATE TABLE notes (id INTEGER PRIMARY KEY, text)"}},
-              {.statements = {"ALTER TABLE notes ADD COLUMN author TEXT NOT NULL DEFAULT 'nobody'"}}}};
+const Database::Schema notes = {.room = "notes",
+                                .steps = {{"CREATE TABLE notes (id INTEGER PRIMARY KEY, text)"},
+                                          {"ALTER TABLE notes ADD COLUMN author TEXT NOT NULL DEFAULT 'nobody'"}}};
 
 // Endless, unless somebody stops it.
 const Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
@@ -183,15 +182,16 @@ TEST_F(DatabaseTest, AnOrdinaryStartWaitsForNoWriter) {
 
 TEST_F(DatabaseTest, StepsBringEarlierFilesUpToDateAndLeaveLaterOnes) {
   auto database = Database::open(file).value();
-  for (auto statement : {"CREATE TABLE notes (id INTEGER PRIMARY KEY, text, color)",
+  for (auto statement : {"CREATE TABLE notes (id INTEGER PRIMARY KEY, text)",
                          "CREATE TABLE marks (note REFERENCES notes ON DELETE CASCADE)",
-                         "INSERT INTO notes VALUES (1, 'kept', 'red')", "INSERT INTO marks VALUES (1)"}) {
+                         "INSERT INTO notes VALUES (1, 'kept')", "INSERT INTO marks VALUES (1)"}) {
     ASSERT_TRUE(database->run({statement}));
   }
-  Database::Schema schema = {
-      .room = "notes",
-      .steps = {{.renewed = {{"notes", "id INTEGER PRIMARY KEY, author DEFAULT 'nobody', text"}}},
-                {.statements = {"UPDATE notes SET text = text || '!'"}}}};
+  Database::Schema schema = {.room = "notes",
+                             .steps = {{"CREATE TABLE renewed (id INTEGER PRIMARY KEY, text, author DEFAULT 'nobody')",
+                                        "INSERT INTO renewed (id, text) SELECT * FROM notes", "DROP TABLE notes",
+                                        "ALTER TABLE renewed RENAME TO notes"},
+                                       {"UPDATE notes SET text = text || '!'"}}};
   auto texts = [&] {
     std::vector<std::string> texts;
     auto prepared = database->prepare({schema});
@@ -201,9 +201,9 @@ TEST_F(DatabaseTest, StepsBringEarlierFilesUpToDateAndLeaveLaterOnes) {
     return texts;
   };
   EXPECT_EQ(texts(), std::vector<std::string>{"nobodykept!"});
-  schema.steps.push_back({.statements = {"UPDATE notes SET text = text || '?'", "INSERT INTO missing VALUES (1)"}});
+  schema.steps.push_back({"UPDATE notes SET text = text || '?'", "INSERT INTO missing VALUES (1)"});
   EXPECT_FALSE(database->prepare({schema}));
-  schema.steps.back().statements.pop_back();
+  schema.steps.back().pop_back();
   EXPECT_EQ(texts(), std::vector<std::string>{"nobodykept!?"}) << "a step that failed has left nothing";
   schema.steps.resize(1);
   EXPECT_EQ(texts(), std::vector<std::string>{"nobodykept!?"});
@@ -370,10 +370,8 @@ TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
   for (std::string kind : {"", "WITHOUT ROWID"}) {
     const auto messages = "CREATE TABLE messages (id INTEGER PRIMARY KEY, text)" + kind;
     std::vector<Database::Schema> schemas = {
-        {.room = "chat", .steps = {{.statements = {messages, "CREATE TABLE marks (message REFERENCES messages)"}}}},
-        {.room = "wiki",
-         .steps = {{.statements = {"CREATE TABLE documents (id INTEGER PRIMARY KEY)"}}},
-         .copies = {"documents"}}};
+        {.room = "chat", .steps = {{messages, "CREATE TABLE marks (message REFERENCES messages)"}}},
+        {.room = "wiki", .steps = {{"CREATE TABLE documents (id INTEGER PRIMARY KEY)"}}, .copies = {"documents"}}};
     auto start = [&] {
       auto database = Database::open(file).value();
       EXPECT_TRUE(database->prepare(schemas));
@@ -386,13 +384,13 @@ TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
         TRY(transaction.run({"INSERT INTO messages VALUES (?, hex(zeroblob(400)))", {id}}));
       }
       TRY(transaction.run({"INSERT INTO marks SELECT id FROM messages"}));
+      TRY(transaction.run({"CREATE TABLE of_later_release AS SELECT 5 AS number"}));
       return {};
     });
     ASSERT_TRUE(written);
     std::fstream(file).seekp(std::streamoff(fs::file_size(file) / 2 / 4096 * 4096)).write(damaged.data(), 4096);
 
-    schemas[0].steps.push_back(
-        {.statements = {"ALTER TABLE messages ADD COLUMN sent", "UPDATE messages SET sent = 7"}});
+    schemas[0].steps.push_back({"ALTER TABLE messages ADD COLUMN sent", "UPDATE messages SET sent = 7"});
     auto database = start();
     EXPECT_EQ(numbers(*database, "SELECT DISTINCT sent FROM messages"), std::vector<std::int64_t>{7}) << kind;
     auto length = numbers(*database, "SELECT sum(length(text)) / 800 FROM messages").front();
@@ -401,6 +399,7 @@ TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
     EXPECT_EQ(numbers(*database, "SELECT min(id) + max(id) FROM messages"), std::vector<std::int64_t>{1001}) << kind;
     EXPECT_EQ(numbers(*database, "SELECT count(*) FROM marks"), std::vector<std::int64_t>{1000}) << kind;
     EXPECT_EQ(numbers(*database, "SELECT count(*) FROM documents"), std::vector<std::int64_t>{0}) << kind;
+    EXPECT_EQ(numbers(*database, "SELECT number FROM of_later_release"), std::vector<std::int64_t>{5}) << kind;
 
     // Once only: what was deleted since doesn't come back.
     ASSERT_TRUE(database->run({"DELETE FROM marks"}));

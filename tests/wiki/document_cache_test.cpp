@@ -173,7 +173,7 @@ TEST(Schema, BringsFilesWithoutNumbersUpToDate) {
     EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
     run("DELETE FROM documents");
     EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
-    run("DROP TABLE schema_steps");
+    run("DROP TABLE wiki_step_1");
   }
 }
 
