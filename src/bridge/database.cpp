@@ -13,18 +13,21 @@ namespace {
 
 constexpr std::size_t mostIdleReaders = 4;
 
-// Carries out what the file lacks of a room's steps. Each leaves an empty table with its number in the name: as long as
+// Carries out those steps that the file lacks. Each leaves an empty table with its number in the name: as long as
 // anything can be read of a damaged file, its names can.
-Result<> carryOut(Database::Transaction& transaction, const Database::Schema& schema) {
+Result<> carryOut(Database::Transaction& transaction, const std::string& name,
+                  const std::vector<Database::Step>& steps) {
   std::int64_t done = 0;
-  TRY(transaction.read({"SELECT count(*) FROM sqlite_schema WHERE name GLOB ? || '_step_*'", {schema.room}},
+  TRY(transaction.read({"SELECT count(*) FROM sqlite_schema WHERE name GLOB ? || '_step_*'", {name}},
                        into(done, numberOf(0))));
-  for (auto number = std::size_t(done) + 1; number <= schema.steps.size(); ++number) {
-    for (const auto& statement : schema.steps[number - 1]) TRY(transaction.run({statement}));
-    TRY(transaction.run({fmt::format("CREATE TABLE {}_step_{} (id)", schema.room, number)}));
+  for (auto number = std::size_t(done) + 1; number <= steps.size(); ++number) {
+    for (const auto& statement : steps[number - 1]) TRY(transaction.run({statement}));
+    TRY(transaction.run({fmt::format("CREATE TABLE {}_step_{} (id)", name, number)}));
   }
   return {};
 }
+
+std::string copiesOf(const Database::Schema& schema) { return fmt::format("{}_copies", schema.room); }
 
 }  // namespace
 
@@ -200,7 +203,8 @@ Result<> Database::State::setUp(Connection& writer) {
 Result<> Database::State::bringUpToDate(Transaction& transaction) {
   TRY(rescue(transaction));
   for (const auto& schema : schemas) {
-    TRY(carryOut(transaction, schema));
+    TRY(carryOut(transaction, std::string(schema.room), schema.steps));
+    TRY(carryOut(transaction, copiesOf(schema), schema.copySteps));
     // A later release may have left what this one can't read.
     for (auto copy : schema.copies) TRY(transaction.read({fmt::format("SELECT 1 FROM {} LIMIT 0", copy)}, {}));
   }
@@ -220,8 +224,11 @@ Result<> Database::State::rescue(Transaction& fresh) {
   TRY(fresh.run({"PRAGMA user_version = 0"}));
   auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read, interrupter);
   if (!damaged) return {};
-  std::vector<std::string_view> copies;
-  for (const auto& schema : schemas) copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
+  std::vector<std::string> copies;
+  for (const auto& schema : schemas) {
+    copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
+    copies.push_back(copiesOf(schema) + "_step_*");
+  }
   return (*damaged)->copyAll(fresh, copies);
 }
 

@@ -133,11 +133,12 @@ class Database {
   // What a room keeps here. The first step may find tables that files without numbers have.
   struct Schema {
     std::string_view room;
-    std::vector<Step> steps;
+    std::vector<Step> steps = {};
 
-    // Tables with copies of what the service has. They alone are not taken over from a damaged file, as the
-    // next synchronisation brings them whole.
+    // Tables with copies of what the service has, and the steps that make them. They alone are not taken over from a
+    // damaged file, as the next synchronisation brings them whole.
     std::vector<std::string_view> copies = {};
+    std::vector<Step> copySteps = {};
 
     // Full-text tables that the room fills again by itself where they were damaged, bit by bit. All others are built
     // anew at once, and whoever writes waits for that.

@@ -62,9 +62,9 @@ class Database::Connection {
   // After an error of the disk: brings all that the log had into the database, and begins a new one.
   Result<> mendLog();
 
-  // For a damaged file: makes all its tables in `fresh`, which has none yet, and fills them with what can still be
-  // read, except those `unwanted`.
-  Result<> copyAll(Transaction& fresh, const std::vector<std::string_view>& unwanted);
+  // For a damaged file: makes its tables in `fresh`, which has none yet, and fills them with what can still be read.
+  // Patterns name those `unwanted`.
+  Result<> copyAll(Transaction& fresh, const std::vector<std::string>& unwanted);
 
   // Gives back the memory in which pages are kept.
   void forgetPages() { sqlite3_db_release_memory(database_); }

@@ -1,21 +1,23 @@
+#include "base/json.h"
 #include "base/text.h"
 #include "bridge/database_connection.h"
 
 namespace pelora {
 
-Result<> Database::Connection::copyAll(Transaction& fresh, const std::vector<std::string_view>& unwanted) {
+Result<> Database::Connection::copyAll(Transaction& fresh, const std::vector<std::string>& unwanted) {
   std::vector<std::pair<std::string, std::string>> parts;
   // Indexes, triggers and views, too. The tables of a search index, "pages_data" of "pages", are made with it.
   constexpr auto all = R"(
       SELECT name, sql FROM sqlite_schema AS one
         WHERE sql NOT NULL AND name NOT LIKE 'sqlite%'
+          AND NOT EXISTS (SELECT 1 FROM json_each(?) WHERE one.tbl_name GLOB value)
           AND NOT EXISTS (SELECT 1 FROM sqlite_schema AS search
                           WHERE search.sql LIKE 'CREATE VIRTUAL %' AND one.name GLOB search.name || '_*')
         ORDER BY rowid)";
-  (void)run({all}, into(parts, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
+  (void)run({all, {json::encode(unwanted)}}, into(parts, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
   for (const auto& [name, statement] : parts) TRY(fresh.run({statement}));
   for (const auto& [name, statement] : parts) {
-    if (statement.starts_with("CREATE TABLE") && !text::isOneOf(name, unwanted)) TRY(copyRows(fresh, name));
+    if (statement.starts_with("CREATE TABLE")) TRY(copyRows(fresh, name));
   }
   return {};
 }

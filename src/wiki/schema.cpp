@@ -18,15 +18,19 @@ constexpr auto messages =
          id INTEGER PRIMARY KEY AUTOINCREMENT, conversation_id TEXT NOT NULL, role TEXT NOT NULL, content TEXT NOT NULL,
          model TEXT, client_msg_id TEXT, created_at TEXT NOT NULL, service TEXT, tenant_id INTEGER, user_id INTEGER))";
 
-constexpr std::string_view tables[] = {
-    // The earliest one has no accounts.
-    messages,
-    "ALTER TABLE pending_messages RENAME TO earlier",
-    messages,
-    R"(INSERT INTO pending_messages
-         SELECT * FROM earlier NATURAL LEFT JOIN (SELECT NULL AS service, NULL AS tenant_id, NULL AS user_id))",
-    "DROP TABLE earlier",
+Database::Step firstMessages() {
+  return {
+      messages,
+      // The earliest one has no accounts.
+      "ALTER TABLE pending_messages RENAME TO earlier",
+      messages,
+      R"(INSERT INTO pending_messages
+           SELECT * FROM earlier NATURAL LEFT JOIN (SELECT NULL AS service, NULL AS tenant_id, NULL AS user_id))",
+      "DROP TABLE earlier",
+  };
+}
 
+constexpr std::string_view tables[] = {
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
     // full-text index refers to; an unnamed one could change. `change` is the number of its last change.
     R"(CREATE TABLE documents (
@@ -120,7 +124,7 @@ std::vector<std::string> titleIndex() {
   };
 }
 
-Database::Step firstStep() {
+Database::Step firstCopies() {
   // Copies in files without numbers can be of any form. The next synchronisation fills new ones.
   Database::Step statements = {"DROP VIEW IF EXISTS whole_titles"};
   for (auto table : copiedTables) statements.push_back(fmt::format("DROP TABLE IF EXISTS {}", table));
@@ -133,8 +137,9 @@ Database::Step firstStep() {
 
 Database::Schema schema() {
   return {.room = "wiki",
-          .steps = {firstStep()},
+          .steps = {firstMessages()},
           .copies = {std::begin(copiedTables), std::end(copiedTables)},
+          .copySteps = {firstCopies()},
           .refilled = {"documents_fts"}};
 }
 

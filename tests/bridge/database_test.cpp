@@ -371,7 +371,7 @@ TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
     const auto messages = "CREATE TABLE messages (id INTEGER PRIMARY KEY, text)" + kind;
     std::vector<Database::Schema> schemas = {
         {.room = "chat", .steps = {{messages, "CREATE TABLE marks (message REFERENCES messages)"}}},
-        {.room = "wiki", .steps = {{"CREATE TABLE documents (id INTEGER PRIMARY KEY)"}}, .copies = {"documents"}}};
+        {.room = "wiki", .copies = {"documents"}, .copySteps = {{"CREATE TABLE documents (id INTEGER PRIMARY KEY)"}}}};
     auto start = [&] {
       auto database = Database::open(file).value();
       EXPECT_TRUE(database->prepare(schemas));

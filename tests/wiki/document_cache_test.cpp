@@ -174,6 +174,7 @@ TEST(Schema, BringsFilesWithoutNumbersUpToDate) {
     run("DELETE FROM documents");
     EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
     run("DROP TABLE wiki_step_1");
+    run("DROP TABLE wiki_copies_step_1");
   }
 }
 
