@@ -3,6 +3,7 @@
 #include "base/json_object.h"
 #include "base/product_settings.h"
 #include "runtime/offline_grant.h"
+#include "runtime/protocol/permission_posture.h"
 
 namespace pelora::runtime {
 
@@ -35,7 +36,7 @@ bool grants(const Permission& said, Bridge& bridge, const Account& account, std:
   auto now = Time::now();
   return grant.version == 1 && grant.tenantID == account.tenantID && grant.ownerUserID == account.userID &&
          grant.installID == bridge.device().installID() && grant.issuedAt <= now && now < grant.expiresAt &&
-         (grant.allowOutward || permissionPosture != "auto-outward");
+         (grant.allowOutward || permissionPosture != nameOf(PermissionPosture::outward));
 }
 
 fs::path fileOf(Bridge& bridge) { return bridge.config()->dataFolder() / "ai-runtime-offline-grant.json"; }

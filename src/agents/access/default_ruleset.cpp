@@ -43,14 +43,14 @@ Rules safetyFloor() {
   return {
       {{.tools = shell, .command = push}, deny, "The agent never pushes; promote via a reviewed pull request instead."},
       {{.tools = shell, .command = protectedBranch}, deny, "Never operate on a protected branch (main, master, ...)."},
-      {{.tools = shell, .changesOutside = "delete"},
+      {{.tools = shell, .changesOutside = OutsideChange::remove},
        ask,
        "Destructive delete outside the worktree needs your confirmation."},
       {{.pathScope = secrets}, ask, "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks."},
       {{.tools = editTools, .pathScope = outside},
        ask,
        "Writing outside the isolated worktree needs your confirmation."},
-      {{.tools = shell, .changesOutside = "write"},
+      {{.tools = shell, .changesOutside = OutsideChange::write},
        ask,
        "Writing outside the isolated worktree needs your confirmation."},
   };

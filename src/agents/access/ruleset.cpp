@@ -105,7 +105,7 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   if (match.isKnown && !std::all_of(steps.begin(), steps.end(), [](const auto& step) { return step.isKnown; })) {
     return false;
   }
-  if (!match.changesOutside.empty() && match.changesOutside != signals.shell.changesOutside) return false;
+  if (match.changesOutside != OutsideChange::none && match.changesOutside != signals.shell.changesOutside) return false;
   return match.sizeOver <= 0 || signals.writeSize > match.sizeOver;
 }
 

@@ -10,6 +10,7 @@
 
 #include "agents/access/tool_call.h"
 #include "base/result.h"
+#include "runtime/protocol/permission_posture.h"
 
 namespace re2 {
 class RE2;
@@ -17,9 +18,6 @@ class RE2;
 
 // Which actions of a coding agent are allowed, denied or asked about.
 namespace pelora::agents {
-
-enum class PermissionPosture { ask, acceptEdits, automatic, outward };
-constexpr auto namesOf(PermissionPosture) { return names("ask", "auto-accept-edits", "auto", "auto-outward"); }
 
 enum class PermissionVerdict { allow, deny, ask };
 constexpr auto namesOf(PermissionVerdict) { return names("allow", "deny", "ask"); }
@@ -31,9 +29,9 @@ struct RuleMatch {
   std::optional<bool> network;
   // Found anywhere in the shell line or in one of its commands; to be allowed, in each of them.
   std::shared_ptr<const re2::RE2> command;
-  bool isKnown = false;        // of all commands of the shell line, as ShellStep has it
-  std::string changesOutside;  // as the signals have it
-  std::int64_t sizeOver = 0;   // bytes to be written
+  bool isKnown = false;                                // of all commands of the shell line, as ShellStep has it
+  OutsideChange changesOutside = OutsideChange::none;  // as the signals have it
+  std::int64_t sizeOver = 0;                           // bytes to be written
 };
 
 struct PermissionRule {

@@ -87,8 +87,8 @@ class LineReader {
   std::string keysNamed(std::string_view program, Words words, Effect effect) const;
   Places placesNamed(std::string_view program, Words words, Effect effect) const;
   void judgeCode(std::string_view program, Words words);
-  void noteChange(std::string_view change);
-  void noteChange(std::string_view change, const ShellWord& place);
+  void noteChange(OutsideChange change);
+  void noteChange(OutsideChange change, const ShellWord& place);
 
   // What it changes in the shell.
   void changeFolder(std::string_view program, Words words);
@@ -120,7 +120,7 @@ void LineReader::readLine(std::string_view line) {
   for (const auto& command : *commands) {
     shells_.resize(outer + command.depth, Shell(shells_.back()));
     for (const auto& file : command.writesTo) {
-      noteChange("write", file);
+      noteChange(OutsideChange::write, file);
       if (!isDevice(file.text)) call.output += " > " + file.text;
     }
     for (const auto& file : command.readsFrom) {
@@ -249,7 +249,7 @@ Effect LineReader::addStep(std::string_view program, Words arguments) {
   auto start = text.substr(0, 2000);  // the patterns take long
   auto effect = effectOf(start);
   bool isUnknown = effect == Effect::unknown && !staysHere(expanded(start)), isGit = program == "git";
-  if ((isUnknown || isGit) && changesForAll(start)) noteChange("write");
+  if ((isUnknown || isGit) && changesForAll(start)) noteChange(OutsideChange::write);
   if (isUnknown && reachesOut(start)) call.network = true;
   bool isKnown = !isUnknown || isArgument_ || isGit;
   bool hasInput = (isPiped_ && isUnknown) || isArgument_ || readsInput_ || line_.find('<') != line_.npos;
@@ -300,7 +300,7 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
   shells_.back().output = keys.empty() ? outputOf(program, read) : keys;
 
   if (effect == Effect::reads) return;
-  auto change = deletesMuch(program, words) ? "delete" : "write";
+  auto change = deletesMuch(program, words) ? OutsideChange::remove : OutsideChange::write;
   // A link in the worktree, as in "make PYTHON=$PWD/.venv/bin/python", may be there only to be read.
   bool isSure = effect == Effect::changes || changesArguments(words);
   for (const auto& place : written) {
@@ -343,8 +343,8 @@ void LineReader::judgeCode(std::string_view program, Words words) {
   if (code.startsPrograms) call.isClear = false;
   if (code.reachesOut) call.network = true;
   if (code.usesHome) call.touchesOutside = true;
-  if (code.usesHome && code.changesFiles) noteChange("write");
-  for (const auto& file : code.writesTo) noteChange("write", {file});
+  if (code.usesHome && code.changesFiles) noteChange(OutsideChange::write);
+  for (const auto& file : code.writesTo) noteChange(OutsideChange::write, {file});
   std::error_code none;
   for (const auto& name : code.names) {
     if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
@@ -352,19 +352,17 @@ void LineReader::judgeCode(std::string_view program, Words words) {
     bool isPlace = name.starts_with("..") ? fs::exists(placeOf({name}), none) : name.rfind('/') != 0;
     if (!isPlace || !namesPlace(name) || !leadsOutside({name})) continue;
     call.touchesOutside = true;
-    if (code.changesFiles) noteChange("write", {name});
+    if (code.changesFiles) noteChange(OutsideChange::write, {name});
   }
 }
 
-void LineReader::noteChange(std::string_view change) {
-  if (change == "delete" || call.changesOutside.empty()) call.changesOutside = change;
-}
+void LineReader::noteChange(OutsideChange change) { call.changesOutside = std::max(call.changesOutside, change); }
 
-void LineReader::noteChange(std::string_view change, const ShellWord& place) {
+void LineReader::noteChange(OutsideChange change, const ShellWord& place) {
   static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/.*)?)");
   if (!leadsOutside(place, PathUse::write) || isDevice(placeOf(place))) return;
   auto changed = changedPlace(placeOf(place), worktree_);
-  bool isFree = RE2::FullMatch(changed, temporary) && (change != "delete" || !mayHoldWork(changed));
+  bool isFree = RE2::FullMatch(changed, temporary) && (change != OutsideChange::remove || !mayHoldWork(changed));
   if (!isFree) noteChange(change);
 }
 
@@ -381,7 +379,7 @@ void LineReader::changeFolder(std::string_view program, Words words) {
 void LineReader::noteVariable(const ShellWord& variable) {
   static const RE2 ofGit("GIT_(?:DIR|WORK_TREE)=(.*)");
   std::string place;
-  if (RE2::FullMatch(variable.text, ofGit, &place)) noteChange("write", {place});
+  if (RE2::FullMatch(variable.text, ofGit, &place)) noteChange(OutsideChange::write, {place});
   if (variable.text.find('=') != std::string::npos) call.surroundings += variable.text + " ";
 }
 

@@ -14,6 +14,9 @@ struct ShellStep {
   std::string signature;  // what similar calls have in common: "gh pr view"; empty when that depends on the whole line
 };
 
+// What it does to places outside the worktree, or to what all worktrees share.
+enum class OutsideChange { none, write, remove };
+
 // What a shell line does, as far as its text tells. It catches the slips of honest agents; whoever wants to hide
 // something can. Sandboxes are the walls.
 struct ShellCall {
@@ -22,9 +25,9 @@ struct ShellCall {
   bool network = false;         // it reaches out
   bool touchesSecrets = false;  // keys or sign-ins
   bool touchesOutside = false;  // places outside the worktree
-  std::string changesOutside;   // "delete" or "write" for what it does there, or to what all worktrees share
-  std::string surroundings;     // folders and variables that decide what its programs do: "cd infra A=b"
-  std::string output;           // the files that it writes to: " > a.txt"
+  OutsideChange changesOutside = OutsideChange::none;
+  std::string surroundings;  // folders and variables that decide what its programs do: "cd infra A=b"
+  std::string output;        // the files that it writes to: " > a.txt"
 };
 
 // `folder` is where the line runs, if not at the top of the worktree.

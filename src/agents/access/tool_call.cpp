@@ -135,7 +135,7 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
 }
 
 std::string sessionSignature(const PermissionSignals& signals, bool alone) {
-  if (signals.isIncomplete || signals.shell.changesOutside == "delete") return {};
+  if (signals.isIncomplete || signals.shell.changesOutside == OutsideChange::remove) return {};
   auto scope = nameOf(signals.primaryScope());
   if (!signals.isShell()) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);

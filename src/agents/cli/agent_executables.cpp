@@ -12,7 +12,7 @@ Command managedCommand(const Launcher& launcher, const ManagedExecutable& execut
                        const std::vector<std::string>& words, const fs::path& folder) {
   const auto& [cli, mode, verified, variables] = executable;
   if (mode.viaWSL) return wslProgramCommand(mode.distro, words, variables, folder);
-  auto environment = launcher.environmentFor(mode);
+  auto environment = launcher.cliChildEnv(mode);
   refuseHiddenRepositories(environment);
   for (const auto& [name, value] : variables) environment.set(name, value);
   return {.program = words.front(),

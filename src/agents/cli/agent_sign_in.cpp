@@ -11,7 +11,7 @@ namespace {
 bool programSaysSo(const Launcher& launcher, const Context& context, const CLILaunchMode& mode,
                    const AgentFacts& agent) {
   auto command = cliCommand(mode, agent.name, agent.statusArguments);
-  command.environment = launcher.environmentFor(mode);
+  command.environment = launcher.cliChildEnv(mode);
   command.folder = "/";  // away from any repository, whose settings the program might follow
   return run(context.within(8s), command).succeeded().has_value();
 }

@@ -114,13 +114,13 @@ bool Launcher::works(const Context& context, const CLILaunchMode& mode, const st
     auto look = wslLoginCommand(mode.distro, "command -v " + shellQuoted(program) + " >/dev/null 2>&1");
     return wslProbe(context, "which-" + program, look).has_value();
   }
-  Command version{.program = mode.binOverride, .arguments = {"--version"}, .environment = environmentFor(mode)};
+  Command version{.program = mode.binOverride, .arguments = {"--version"}, .environment = cliChildEnv(mode)};
   return run(context.within(4s), version).succeeded().has_value();
 }
 
 std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
   if (auto staged = stagedProgram(program)) return staged;
-  auto look = [&] { return findProgram(program, environmentFor({}).get("PATH") + ":" + usualFolders()); };
+  auto look = [&] { return findProgram(program, cliChildEnv({}).get("PATH") + ":" + usualFolders()); };
   if (auto found = look()) return found;
   loginShell_.ask(context);
   return look();
@@ -140,7 +140,7 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
                                 const std::vector<std::string>& arguments, const Variables& extra) {
   auto mode = resolveCLILaunch(context, agent);
   auto command = cliCommand(mode, agent, arguments);
-  command.environment = environmentFor(mode, extra);
+  command.environment = cliChildEnv(mode, extra);
   refuseHiddenRepositories(*command.environment);
   return command;
 }
@@ -157,7 +157,7 @@ std::string Launcher::folderForLibraries() const {
   return folder;
 }
 
-Environment Launcher::environmentFor(const CLILaunchMode& mode, const Variables& extra) const {
+Environment Launcher::cliChildEnv(const CLILaunchMode& mode, const Variables& extra) const {
   auto environment = Environment::ofThisProcess();
   environment.unset("PELORA_INTERNAL_SECRET");
   auto own = environment.get("PATH");

@@ -47,7 +47,7 @@ class Launcher {
   // What a program gets that is started for the user: this process's variables, with a search path on which it finds
   // what the user's shell finds, and `extra` ones. Never the secret of the bridge, as agents' commands can print their
   // variables: tool servers get it from a file.
-  Environment environmentFor(const CLILaunchMode& mode, const Variables& extra = {}) const;
+  Environment cliChildEnv(const CLILaunchMode& mode, const Variables& extra = {}) const;
 
   struct Availability {
     bool found = false;

@@ -40,7 +40,7 @@ class BrokerApprovals : public Approvals {
                 .worktreeDir = request.workingDirectory,
                 .account = accountOfTurn(request),
                 .leavesSandbox = call.leavesSandbox};
-    if (posture == "auto-outward") return asker;
+    if (asker.posture == PermissionPosture::outward) return asker;
     for (const auto& tool : request.askedTools) asker.neverUnasked.push_back("mcp__pelora__" + tool);
     return asker;
   }

@@ -48,7 +48,7 @@ Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, cons
 
 Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedExecutable& agent, const fs::path& folder) {
   auto line = loginLine(agent, folder);
-  auto opened = openTerminalWindow(launcher.bridge(), launcher.environmentFor(agent.mode), line);
+  auto opened = openTerminalWindow(launcher.bridge(), launcher.cliChildEnv(agent.mode), line);
   if (opened || !opened.error().is(errors::notFound)) return opened;
   return fail(errors::notFound, "{}, or run this yourself: {}", opened.error().text(), line);
 }

@@ -38,7 +38,7 @@ Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const 
   auto command = terminalShellCommand(mode);
   command.folder = folder;
   command.environment =
-      launcher.environmentFor(mode, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
+      launcher.cliChildEnv(mode, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
   command.terminal = firstSize;
   return Child::start(command, {.output = std::move(output), .errorOutput = {}});
 }
@@ -128,7 +128,7 @@ void Terminals::handleCodeAgentOpenTerminal(http::Request& request, http::Respon
   auto folder = folderFor(request);
   if (!folder) return http::writeError(reply, 500, "could not prepare workspace: " + folder.error().text());
   auto mode = launcher_.resolveCLILaunch(request.context, cli);
-  auto opened = openTerminalWindow(bridge_, launcher_.environmentFor(mode), "cd " + shellQuoted(folder->string()));
+  auto opened = openTerminalWindow(bridge_, launcher_.cliChildEnv(mode), "cd " + shellQuoted(folder->string()));
   if (!opened) return http::writeError(reply, 500, opened.error().text());
   http::writeOK(reply);
 }

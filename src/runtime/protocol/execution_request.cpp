@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "runtime/protocol/permission_posture.h"
 
 namespace pelora::runtime {
 
@@ -12,7 +13,6 @@ using text::isBlank, text::isOneOf;
 
 constexpr std::size_t mostControls = 16;
 constexpr std::string_view profiles[] = {"chat", "site", "coding", "design", "document", "automation", "structured"};
-constexpr std::string_view postures[] = {"ask", "auto", "auto-outward", "auto-accept-edits"};
 constexpr std::string_view accesses[] = {"", "read-only", "workspace-write"};
 
 // Null is as good as left out.
@@ -79,7 +79,7 @@ Result<> validateRequest(const ExecutionRequest& request, const RuntimeCapabilit
   if (!isOneOf(request.profile, profiles)) return fail("execution profile is not supported");
   if (request.operation != "respond") return fail("execution operation is not supported");
   if (!capabilities.textOutput) return fail("provider does not support text output");
-  if (!isOneOf(request.permissionPosture, postures)) return fail("permission posture is not supported");
+  if (!withName<PermissionPosture>(request.permissionPosture)) return fail("permission posture is not supported");
   if (!isOneOf(request.workspaceAccess, accesses)) return fail("workspace access is not supported");
   if (!request.serviceTier.empty() && request.serviceTier != "fast") return fail("service tier is not supported");
   if (isBlank(request.resourceType) != isBlank(request.resourceRef)) {

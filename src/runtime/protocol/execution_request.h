@@ -64,7 +64,7 @@ struct ExecutionRequest {
   std::string modelID, reasoningEffort;
   std::string serviceTier;  // empty or "fast"
   std::map<std::string, std::string> controls;
-  std::string permissionPosture;  // "ask", "auto", "auto-outward", "auto-accept-edits"
+  std::string permissionPosture;  // the name of a PermissionPosture
   std::string resourceType, resourceRef;
   std::string instructions, input;
   std::vector<AttachmentRef> attachments;

@@ -153,12 +153,12 @@ TEST(Ruleset, ChangesGoWhereLinksLead) {
   EXPECT_EQ(call.subject, (packages / "lib/a.js").string()) << "people must see which file they are asked for";
 
   fs::create_directory_symlink("/usr", worktree / "usr");
-  const std::pair<const char*, const char*> commands[] = {
-      {"cd usr && rm -rf *", "delete"},
-      {"find usr/share/ -name '*.js' | xargs sed -i s/a/b/", "write"},
-      {"rm -rf usr/", "delete"},
-      {"node node_modules/lib/a.js", ""},
-      {"make PYTHON=$PWD/usr/bin/python3 test", ""},
+  const std::pair<const char*, OutsideChange> commands[] = {
+      {"cd usr && rm -rf *", OutsideChange::remove},
+      {"find usr/share/ -name '*.js' | xargs sed -i s/a/b/", OutsideChange::write},
+      {"rm -rf usr/", OutsideChange::remove},
+      {"node node_modules/lib/a.js", OutsideChange::none},
+      {"make PYTHON=$PWD/usr/bin/python3 test", OutsideChange::none},
   };
   for (auto [line, change] : commands) EXPECT_EQ(readShellCall(line, worktree.string()).changesOutside, change) << line;
 }

@@ -91,7 +91,7 @@ TEST_F(Launching, GitOfAgentsRunsNothingForARepositoryAmongTheFiles) {
   for (const auto& command : {agent, managed}) EXPECT_FALSE(run(patience, command).succeeded());
   EXPECT_FALSE(fs::exists(sprung));
 
-  agent.environment = launcher.environmentFor(launcher.resolveCLILaunch(patience, "codex"));  // the user's terminal
+  agent.environment = launcher.cliChildEnv(launcher.resolveCLILaunch(patience, "codex"));  // the user's terminal
   (void)run(patience, agent);
   EXPECT_TRUE(fs::exists(sprung));
 }
@@ -139,7 +139,7 @@ TEST_F(Launching, StartsProgramsOfALinuxSubsystem) {
   EXPECT_THAT(wslProgramCommand("", {"node"}, {{"A", R"(C:\x\y)"}}, "D:/work").arguments,
               ElementsAre("--", "bash", "-lc", "cd -- '/mnt/d/work' && exec env 'A=/mnt/c/x/y' 'node'"));
   fakes::Variable passed("WSLENV", "FOO/u");
-  EXPECT_EQ(launcher.environmentFor(mode, {{"A", "1"}, {"B", "2"}}).get("WSLENV"), "FOO/u:A:B");
+  EXPECT_EQ(launcher.cliChildEnv(mode, {{"A", "1"}, {"B", "2"}}).get("WSLENV"), "FOO/u:A:B");
 
   const std::pair<const char*, const char*> paths[] = {
       {"D:/work/x", "/mnt/d/work/x"}, {"C:", "C:"}, {"C:x", "C:x"}, {"/home/ann", "/home/ann"}};

@@ -3,7 +3,7 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_settings.h"
-#include "base/text.h"
+#include "runtime/protocol/permission_posture.h"
 
 namespace pelora::agents {
 
@@ -34,15 +34,17 @@ struct Permissions {
   const char *approvalPolicy, *sandbox, *sandboxPolicy;
 };
 
-bool editsUnasked(const runtime::ExecutionRequest& request) {
-  return text::isOneOf(request.permissionPosture, {"auto-accept-edits", "auto", "auto-outward"});
+PermissionPosture postureOf(const runtime::ExecutionRequest& request) {
+  return withName<PermissionPosture>(request.permissionPosture).value_or(PermissionPosture::ask);
 }
+
+bool editsUnasked(const runtime::ExecutionRequest& request) { return postureOf(request) != PermissionPosture::ask; }
 
 Permissions permissionsFor(const runtime::ExecutionRequest& request) {
   auto orNever = [&](const char* policy) { return request.isStructured() ? "never" : policy; };
   bool onlyReads = request.workspaceAccess == "read-only" || (request.isStructured() && !editsUnasked(request));
   if (onlyReads) return {orNever("untrusted"), "read-only", "readOnly"};
-  if (request.permissionPosture == "auto-outward") return {"never", "danger-full-access", "dangerFullAccess"};
+  if (postureOf(request) == PermissionPosture::outward) return {"never", "danger-full-access", "dangerFullAccess"};
   return {orNever("on-request"), "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
 }
 
