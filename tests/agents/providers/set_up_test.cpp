@@ -217,6 +217,10 @@ TEST_F(SetUpTest, OpensTheSignInOfTheAgent) {
   EXPECT_EQ(ask("/setup/cli-login-status?cli=%20Codex").body, "{\"signedIn\":true}\n");
 }
 
+TEST_F(SetUpTest, EachAgentHasAProvider) {
+  for (const auto& agent : allAgents()) fakes::need(providers.rebuild(patience, agent.name));
+}
+
 TEST_F(SetUpTest, NoticesAnAgentThatWasInstalledByHand) {
   fakes::need(providers.rebuild(patience, "codex"));
   install("codex", "shell");
