@@ -12,7 +12,7 @@ using text::trimmed;
 // The older word for where a target runs: "local", "subscription", "openrouter", "opencode-go" or nothing.
 std::string legacyEngineProvider(const ExecutionTarget& target) {
   if (target.backendID != "ambient") return target.backendID;
-  return adapterCLI(target.adapterID) == "opencode" ? "subscription" : "";
+  return factsOf(adapterCLI(target.adapterID)).isEngine ? "subscription" : "";
 }
 
 void useAgentForChat(ModelAccess& access, const ExecutionTarget& agent) {

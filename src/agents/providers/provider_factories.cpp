@@ -160,10 +160,10 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                         tools, std::make_shared<BrokerApprovals>(broker)};
   const Workshop shop{launcher, executable, folder, std::move(common)};
 
-  auto tellSkills = [&launcher, agent](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
+  auto tellSkills = [&launcher, &facts](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
     if (!needsTools(request)) return;
     request.instructions.insert(0, launcher.skillsFor(caller, known));
-    if (agent == "claude") known.clear();  // it hears instructions for one turn only, others remember them
+    if (facts.needsHelper) known.clear();  // it hears instructions for one turn only, others remember them
   };
 
   static const std::map<std::string, Built (*)(const Workshop&)> builders = {
@@ -177,8 +177,8 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
       .place = place,
       .tellSkills = tellSkills,
   };
-  // Claude reads it anew for each turn.
-  if (auto file = signInFile(executable); !file.empty() && agent != "claude") {
+  // A helper has it read anew for each turn.
+  if (auto file = signInFile(executable); !file.empty() && !facts.needsHelper) {
     options.signInChanged = [check = std::make_shared<files::ChangeCheck>(file)] { return check->changed(); };
   }
   return std::make_shared<AgentProvider>(std::move(options));
