@@ -4,6 +4,9 @@
 
 namespace pelora::agents {
 
+// Each in the folder of its name.
+std::shared_ptr<const CodingAgent> claudeAgent(), codexAgent(), cursorAgent(), opencodeAgent();
+
 const CodingAgent& codingAgent(std::string_view name) {
   static const std::map<std::string_view, std::shared_ptr<const CodingAgent>> agents = {
       {"claude", claudeAgent()}, {"codex", codexAgent()}, {"cursor", cursorAgent()}, {"opencode", opencodeAgent()}};

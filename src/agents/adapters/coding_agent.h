@@ -22,7 +22,7 @@ enum class CLIAccess {
 };
 
 struct CLITurn {
-  std::string agent;  // "claude", "codex", "cursor" or "opencode"
+  std::string agent;  // the name in its AgentFacts
   CLIAccess access = CLIAccess::read;
   std::string prompt;
 
@@ -139,11 +139,6 @@ class CodingAgent {
 
 // That of claude for any other name.
 const CodingAgent& codingAgent(std::string_view name);
-
-std::shared_ptr<const CodingAgent> claudeAgent();
-std::shared_ptr<const CodingAgent> codexAgent();
-std::shared_ptr<const CodingAgent> cursorAgent();
-std::shared_ptr<const CodingAgent> opencodeAgent();
 
 // For agents that look at pictures with their own tools.
 std::string promptWithImages(std::string prompt, const std::vector<fs::path>& images);
