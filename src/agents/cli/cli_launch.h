@@ -7,8 +7,8 @@
 #include "base/process.h"
 #include "base/shell_command.h"
 
-// How the programs of the user's agents are started. An agent is called "claude", "codex", "cursor" or
-// "opencode"; any other name means claude.
+// How the programs of the user's agents are started. An agent is called as in its AgentFacts; any other name means
+// claude.
 namespace pelora::agents {
 
 struct CLILaunchMode {

@@ -72,7 +72,7 @@ struct ExecutionRequest {
   std::string toolProfileID;
   ResponseContract response;
   std::string resumeCursor;     // the agent's own name for the session that goes on
-  std::string workspaceAccess;  // empty, "read-only", "workspace-write"
+  std::string workspaceAccess;  // "read-only"; or "workspace-write", like an empty one
 
   // For a role that the service carries out; only the hosted models look at it.
   std::shared_ptr<LifecycleCloudExecution> cloudExecution;
