@@ -33,7 +33,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
       .reasoningEffort = effortToName(access.reasoningEffort),
       .serviceTier = access.serviceTier,
-      .permissionPosture = std::string(nameOf(normalizePosture(run.posture))),
+      .permissionPosture = std::string(nameOf(run.posture)),
       .resourceType = "ai-project",
       .resourceRef = std::to_string(run.conversationID),
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
@@ -168,7 +168,7 @@ bool AdapterDriver::takes(const RunRecord& run) const {
 
 Result<> AdapterDriver::check(const RunRecord& run) const {
   if (run.cli != "codex" || run.isAsk()) return {};
-  return checkCodexPosture({.permissionPosture = run.posture});
+  return checkCodexPosture({.permissionPosture = std::string(nameOf(run.posture))});
 }
 
 Result<> AdapterDriver::run(const Context& context, const TurnTask& task) {
