@@ -1,7 +1,5 @@
 #include "agents/turns/adapter_driver.h"
 
-#include <array>
-
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
