@@ -7,6 +7,7 @@
 #include "base/json.h"
 #include "base/times.h"
 #include "bridge/account.h"
+#include "runtime/protocol/permission_posture.h"
 
 namespace pelora::agents {
 
@@ -47,7 +48,7 @@ struct RunRecord {
   std::string planner, plannerModel, plannerReasoningEffort;
   std::string buildCmd, testCmd;
   json::Raw report, lifecycleEvidence;  // of builds
-  std::string posture;
+  PermissionPosture posture = PermissionPosture::automatic;
   std::string model;     // of the engine behind the agent
   std::string cliModel;  // as named to the agent's program
   // It began with such a credential, and can't be resumed without one.
@@ -102,7 +103,7 @@ struct RunRecord {
     json("testCmd", testCmd, json::OmitEmpty);
     json("report", report, json::OmitEmpty);
     json("lifecycleEvidence", lifecycleEvidence, json::OmitEmpty);
-    json("posture", posture, json::OmitEmpty);
+    json("posture", posture);
     json("model", model, json::OmitEmpty);
     json("cliModel", cliModel, json::OmitEmpty);
     json("subscriptionNeeded", subscriptionNeeded, json::OmitEmpty);

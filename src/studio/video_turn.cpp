@@ -184,7 +184,6 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                         .conversationID = order_.conversationID,
                         .runtimeSessionID = at.sessionID,
                         .runtimeSegmentID = at.segmentID,
-                        .posture = "auto",
                         .cliModel = order_.model,
                         .account = account};
   agents::bindCodeAgentRuntime(ground_.bridge, ground_.store, *generation_, run,

@@ -1,7 +1,5 @@
 #include "agents/access/model_service.h"
 
-#include <algorithm>
-
 #include "agents/access/agent_facts.h"
 #include "base/text.h"
 

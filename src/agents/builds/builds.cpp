@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "agents/access/agent_facts.h"
-#include "agents/access/ruleset.h"
 #include "agents/adapters/coding_agent.h"
 #include "agents/builds/build_worker.h"
 #include "agents/builds/result_callback.h"

@@ -4,7 +4,6 @@
 #include "agents/adapters/coding_agent.h"
 #include "agents/chat/edit_proposals.h"
 #include "agents/turns/conversation_folders.h"
-#include "base/secrets.h"
 #include "bridge/daemon_calls.h"
 #include "chat/chat_streams.h"
 #include "http/replies.h"

@@ -38,22 +38,22 @@ std::string usualFolders() {
   return text::join(folders, ":");
 }
 
-// The one that comes with the desktop application, which only OpenCode does.
-std::optional<fs::path> stagedProgram(const std::string& program) {
+// The OpenCode that comes with the desktop application.
+std::optional<fs::path> stagedOpenCode() {
   auto named = environmentVariable("OPENCODE_DIR");
   fs::path folder = text::trim(named);
   if (folder.empty()) return {};
 #ifdef __aarch64__
-  constexpr auto processor = "-arm64";
+  constexpr auto forProcessor = "opencode-arm64";
 #else
-  constexpr auto processor = "-x64";
+  constexpr auto forProcessor = "opencode-x64";
 #endif
   std::vector<fs::path> candidates;
-  for (const auto& name : {program + processor, program}) {
+  for (const auto* name : {forProcessor, "opencode"}) {
     candidates.push_back(folder / "active" / name);
     candidates.push_back(folder / name);
   }
-  for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / program);
+  for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / "opencode");
   for (const auto& candidate : candidates) {
     if (auto found = findProgram(candidate.string(), {})) return found;
   }
@@ -119,7 +119,7 @@ bool Launcher::works(const Context& context, const CLILaunchMode& mode, const st
 }
 
 std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
-  if (auto staged = stagedProgram(program)) return staged;
+  if (auto staged = program == "opencode" ? stagedOpenCode() : std::nullopt) return staged;
   auto look = [&] { return findProgram(program, cliChildEnv({}).get("PATH") + ":" + usualFolders()); };
   if (auto found = look()) return found;
   loginShell_.ask(context);

@@ -29,7 +29,7 @@ class Launcher {
   // for one that isn't.
   CLILaunchMode resolveCLILaunch(const Context& context, std::string_view agent);
 
-  // Any program of this system, such as "node". One that comes with the desktop application goes before the user's own.
+  // Any program of this system, such as "node". The OpenCode of the desktop application goes before the user's own.
   std::optional<fs::path> findOnHost(const Context& context, const std::string& program);
 
   // For runs, which start the one of this system whatever the developer environment says.

@@ -86,8 +86,9 @@ void Providers::refreshCatalogues(const Context& context) {
 void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const std::string& agent) {
   auto provider = managed(agent);
   if (!provider || Time::now() - provider->lastRefreshed() < 60s) return;
-  // Its program may have been installed since it was made, and may keep the sign-in that it has begun with.
-  if (!provider->lastRefreshed() || !factsOf(agent).signIn) return orLog(context, agent, rebuild(context, agent));
+  // Its program may have been installed since it was made. Cursor's keeps the sign-in that it has begun with, and
+  // nobody knows the file of that.
+  if (!provider->lastRefreshed() || agent == "cursor") return orLog(context, agent, rebuild(context, agent));
   (void)provider->refreshCatalogue(context.within(describeTime));  // its description tells how it went
 }
 

@@ -202,7 +202,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .conversationID = request.conversationID,
                    .runtimeSessionID = std::move(request.runtimeSessionID),
                    .runtimeSegmentID = std::move(request.runtimeSegmentID),
-                   .posture = std::string(nameOf(normalizePosture(request.posture))),
+                   .posture = normalizePosture(request.posture),
                    .model = std::move(engine.model),
                    .cliModel = text::trimmed(access.model),
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),

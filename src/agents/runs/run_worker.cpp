@@ -8,7 +8,6 @@
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/thread_workspaces.h"
-#include "base/text.h"
 
 namespace pelora::agents {
 

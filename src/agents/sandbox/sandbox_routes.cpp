@@ -40,11 +40,12 @@ std::string systemName() {
 
 SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& request) {
   constexpr auto label = "Model credential";
-  auto agent = normalizeCLI(request.cli);
-  if (auto trouble = codingAgent(agent).signInTrouble()) {
+  const auto* agent = findAgent(normalizeCLI(request.cli));
+  if (!agent) return {"cred", label};
+  if (auto trouble = codingAgent(agent->name).signInTrouble()) {
     return {"cred", label, "fail", trouble->detail, trouble->advice};
   }
-  if (!factsOf(agent).isEngine) return {"cred", label};
+  if (!agent->isEngine) return {"cred", label};
   if (normalizeEngineProvider(request.engineProvider) != "local") {
     return {"cred", label, "pass", "the OpenRouter key is delivered sealed at run time"};
   }

@@ -1,7 +1,5 @@
 #include "agents/turns/adapter_driver.h"
 
-#include <array>
-
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
@@ -33,7 +31,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
       .reasoningEffort = effortToName(access.reasoningEffort),
       .serviceTier = access.serviceTier,
-      .permissionPosture = std::string(nameOf(normalizePosture(run.posture))),
+      .permissionPosture = std::string(nameOf(run.posture)),
       .resourceType = "ai-project",
       .resourceRef = std::to_string(run.conversationID),
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
@@ -168,7 +166,7 @@ bool AdapterDriver::takes(const RunRecord& run) const {
 
 Result<> AdapterDriver::check(const RunRecord& run) const {
   if (run.cli != "codex" || run.isAsk()) return {};
-  return checkCodexPosture({.permissionPosture = run.posture});
+  return checkCodexPosture({.permissionPosture = std::string(nameOf(run.posture))});
 }
 
 Result<> AdapterDriver::run(const Context& context, const TurnTask& task) {

@@ -1,13 +1,11 @@
 #include "agents/turns/agent_driver.h"
 
-#include "agents/access/ruleset.h"
-
 namespace pelora::agents {
 
 Asker askerOf(const RunRecord& run, const RunInputs& inputs) {
   return {.genKey = run.id,
           .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
-          .posture = normalizePosture(run.posture),
+          .posture = run.posture,
           .worktreeDir = run.folder(),
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,

@@ -1,7 +1,6 @@
 #include "agents/turns/program_driver.h"
 
 #include "agents/access/agent_facts.h"
-#include "agents/access/ruleset.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
 
@@ -29,9 +28,8 @@ std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
 Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
-  auto posture = normalizePosture(run.posture);
   const auto& agent = factsOf(run.cli);
-  bool wantsQuestions = posture == PermissionPosture::ask || posture == PermissionPosture::acceptEdits;
+  bool wantsQuestions = run.posture < PermissionPosture::automatic;
   if (agent.guard == Guard::none && wantsQuestions && !run.isAsk()) {
     return fail(notBegun, "{} can't ask for permissions here; choose Auto or Full access, or another agent",
                 agent.label);

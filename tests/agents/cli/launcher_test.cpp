@@ -121,6 +121,9 @@ TEST_F(Launching, PrefersTheOpenCodeThatComesWithTheApplication) {
   auto version = program("staged/active/1.18.2/opencode", "");
   EXPECT_EQ(launcher.resolveOpencodeBinary(patience).value(), version);
   EXPECT_EQ(found("opencode"), version);
+  auto codex = program("path/codex", "");
+  program("staged/codex", "");
+  EXPECT_EQ(found("codex"), codex) << "whatever else lies there";
 }
 
 TEST_F(Launching, TellsWhereAMissingProgramWasLookedFor) {

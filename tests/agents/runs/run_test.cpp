@@ -13,7 +13,7 @@ TEST(RunRecord, ComesBackFromItsManifest) {
   const std::string manifest =
       R"({"id":"run-7","workspace":"/work","task":"Add","cli":"codex","baseBranch":"main","branch":"b",)"
       R"("state":"stopped","startedAt":"2026-03-04T05:06:07.5Z","finishedAt":"0001-01-01T00:00:00Z",)"
-      R"("conversationId":42,"criteria":[{"ID":"1","Text":"works"}],"report":{"b":1,"a":[2]},"backendCredentialNeeded":true})";
+      R"("conversationId":42,"criteria":[{"ID":"1","Text":"works"}],"report":{"b":1,"a":[2]},"posture":"ask","backendCredentialNeeded":true})";
   EXPECT_EQ(json::encode(fakes::need(json::decode<RunRecord>(manifest))), manifest);
   EXPECT_TRUE(json::decode<RunRecord>(R"({"id":"run-7","state":"resting"})")) << "also from another version";
 }

@@ -297,8 +297,10 @@ TEST_F(SandboxDriverTest, AnswersThePanel) {
       R"("image":{"tag":"pelora.tovrin.com/sandbox:1","present":true},"maxConcurrent":2,"activeRuns":0,"os":"linux"})");
   EXPECT_EQ(ask("pull-image"), R"(200 {"ok":true,"image":"pelora.tovrin.com/sandbox:1"})");
   EXPECT_THAT(ask("preflight"), HasSubstr(R"("detail":"no Claude Code sign-in found on this machine")"));
-  EXPECT_THAT(ask("preflight", R"({"Cli":"codex"})"),
-              HasSubstr(R"({"id":"cred","label":"Model credential","status":"pass"})"));
+  for (const auto* agent : {"codex", "unknown"}) {
+    EXPECT_THAT(ask("preflight", fmt::format(R"({{"Cli":"{}"}})", agent)),
+                HasSubstr(R"({"id":"cred","label":"Model credential","status":"pass"})"));
+  }
   EXPECT_THAT(ask("preflight", R"({"Cli":"opencode","EngineProvider":"local"})"),
               HasSubstr("no local model installed"));
   EXPECT_EQ(ask("clone-project", "{}"), R"(400 {"error":"ProjectID or ConnectorID is required"})");

@@ -55,7 +55,7 @@ class AdapterDriverTest : public testing::Test {
 
 // Its checkout would stay on a branch of its own.
 TEST_F(AdapterDriverTest, RefusesAtOnceWhatCodexWontDo) {
-  RunRecord run{.cli = "codex", .mode = "ask", .posture = "ask"};
+  RunRecord run{.cli = "codex", .mode = "ask", .posture = PermissionPosture::ask};
   EXPECT_TRUE(turn.check(run));
   run.mode = "simple";
   EXPECT_THAT(turn.check(run).error().text(), HasSubstr("Codex Supervised is unavailable"));
@@ -95,7 +95,6 @@ TEST_F(AdapterDriverTest, IsShapedAndHeardByWhoeverAsksForIt) {
 // What is shown of a call is cut and cleaned, and may look harmless.
 TEST_F(AdapterDriverTest, RulesJudgeTheCallItself) {
   task.run.mode = "simple";
-  task.run.posture = "auto";
   auto paths = [](std::string_view list) { return std::map<std::string, json::Raw>{{"paths", {std::string(list)}}}; };
   const std::pair<runtime::AskedCall, std::string> cases[] = {
       {{"Write", paths(R"(["a.txt"])")}, "allow"},
