@@ -18,10 +18,6 @@ Result<> Database::Connection::copyAll(Transaction& fresh, const std::vector<std
   for (const auto& [name, statement] : parts) TRY(fresh.run({statement}));
   for (const auto& [name, statement] : parts) {
     if (statement.starts_with("CREATE TABLE")) TRY(copyRows(fresh, name));
-    // No table can be renamed beside a view of one that is missing.
-    bool isOfUnwanted =
-        statement.starts_with("CREATE VIEW") && !fresh.read({fmt::format("SELECT 1 FROM \"{}\" LIMIT 0", name)}, {});
-    if (isOfUnwanted) TRY(fresh.run({fmt::format("DROP VIEW \"{}\"", name)}));
   }
   return {};
 }

@@ -38,28 +38,32 @@ TEST(Schema, StepsStayAsPeopleHaveThem) {
       << "A step that people have stays as it is: what it lacks is a new one, which is added here.";
 }
 
-TEST(Schema, BringsDamagedFilesOfEarlierReleasesUpToDate) {
-  fakes::Folder folder;
-  const auto file = folder.path() / "cache.db";
-  auto database = fakes::need(Database::open(file));
-  fakes::need(database->prepare(schemas));
-  std::vector<std::string> steps;
-  fakes::need(database->read(Context(), {"SELECT name FROM sqlite_schema WHERE name LIKE '%_step_%'"},
-                             into(steps, textOf(0))));
-  for (const auto& step : steps) fakes::need(database->run({"DROP TABLE " + step}));
-  fakes::need(database->run({R"(INSERT INTO pending_messages (conversation_id, role, content, created_at)
-                                VALUES ('1', 'user', 'waits', ''))"}));
-  std::int64_t page = 0;
-  fakes::need(database->read(Context(), {"SELECT rootpage FROM sqlite_schema WHERE name = 'documents'"},
-                             into(page, numberOf(0))));
-  database.reset();
-  std::fstream(file).seekp((page - 1) * 4096).write(std::string(4096, 'x').data(), 4096);
+TEST(Schema, TakesOverWhatWaitsInADamagedFile) {
+  for (bool isOfEarlierRelease : {false, true}) {
+    fakes::Folder folder;
+    const auto file = folder.path() / "cache.db";
+    auto database = fakes::need(Database::open(file));
+    fakes::need(database->prepare(schemas));
+    std::vector<std::string> steps;
+    const Query numbers = {"SELECT name FROM sqlite_schema WHERE ? AND name LIKE '%_step_%'", {isOfEarlierRelease}};
+    fakes::need(database->read(Context(), numbers, into(steps, textOf(0))));
+    for (const auto& step : steps) fakes::need(database->run({"DROP TABLE " + step}));
+    fakes::need(database->run({R"(INSERT INTO pending_messages (conversation_id, role, content, created_at)
+                                  VALUES ('1', 'user', 'waits', ''))"}));
+    std::int64_t page = 0;
+    const Query documents = {"SELECT rootpage FROM sqlite_schema WHERE name = 'documents'"};
+    fakes::need(database->read(Context(), documents, into(page, numberOf(0))));
+    database.reset();
+    std::fstream(file).seekp((page - 1) * 4096).write(std::string(4096, 'x').data(), 4096);
 
-  database = fakes::need(Database::open(file));
-  fakes::need(database->prepare(schemas));
-  std::string message;
-  fakes::need(database->read(Context(), {"SELECT content FROM pending_messages"}, into(message, textOf(0))));
-  EXPECT_EQ(message, "waits");
+    database = fakes::need(Database::open(file));
+    fakes::need(database->prepare(schemas));
+    fakes::need(database->read(Context(), {"SELECT body FROM documents"}, {}));  // meets the damage if nothing has yet
+    std::string message;
+    fakes::need(database->read(Context(), {"SELECT content FROM pending_messages"}, into(message, textOf(0))));
+    EXPECT_EQ(message, "waits");
+    EXPECT_TRUE(fs::exists(file.string() + ".damaged-1"));
+  }
 }
 
 }  // namespace
