@@ -20,13 +20,6 @@ const char usage[] =
 
 namespace {
 
-Result<RuntimeProfile> parseRuntime(std::string_view name) {
-  for (auto profile : {RuntimeProfile::desktop, RuntimeProfile::hosted}) {
-    if (text::sameIgnoringCase(text::trim(name), nameOf(profile))) return profile;
-  }
-  return fail("unknown runtime profile {}", text::quote(name));
-}
-
 // Whether all of them can be meant together.
 Result<> check(const CommandLine& line) {
   bool isDaemon = line.mode == "daemon";
@@ -74,7 +67,9 @@ Result<CommandLine> parseCommandLine(const std::vector<std::string_view>& argume
   auto number = text::toNumber<std::uint16_t>(port);
   if (!number) return fail("{} is no port", text::quote(port));
   line.port = *number;
-  line.runtime = TRY(parseRuntime(runtime));
+  auto profile = withName<RuntimeProfile>(text::lower(text::trim(runtime)));
+  if (!profile) return fail("unknown runtime profile {}", text::quote(runtime));
+  line.runtime = *profile;
   TRY(check(line));
   return line;
 }

@@ -18,10 +18,9 @@ void handleHealth(Request&, ResponseWriter& reply, Bridge&) { http::writeOK(repl
 
 void handleInfo(Request&, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
-  http::writeJSON(
-      reply, 200,
-      json::object("name", product::bridgeName, "version", pelora::version, "runtime", nameOf(bridge.profile()),
-                   "signed_in", config->signedIn(), "tenant_id", config->tenantID, json::OmitEmpty));
+  http::writeJSON(reply, 200,
+                  json::object("name", product::bridgeName, "version", pelora::version, "runtime", bridge.profile(),
+                               "signed_in", config->signedIn(), "tenant_id", config->tenantID, json::OmitEmpty));
 }
 
 void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {
@@ -30,9 +29,9 @@ void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {
     operations = {"setup.adapters.discover", "setup.adapter.install", "setup.adapter.login",
                   "setup.adapter.export-credential"};
   }
-  http::writeJSON(reply, 200,
-                  json::object("ProtocolVersion", bridgeProtocolVersion, "Runtime", nameOf(bridge.profile()),
-                               "Operations", operations));
+  http::writeJSON(
+      reply, 200,
+      json::object("ProtocolVersion", bridgeProtocolVersion, "Runtime", bridge.profile(), "Operations", operations));
 }
 
 void handlePublicKey(Request&, ResponseWriter& reply, Bridge& bridge) {

@@ -135,8 +135,8 @@ class Database {
     std::string_view room;
     std::vector<Step> steps = {};
 
-    // Tables with copies of what the service has, and the steps that make them. They alone are not taken over from a
-    // damaged file, as the next synchronisation brings them whole.
+    // Tables with copies of what the service has, and views of these, and the steps that make them. They alone are not
+    // taken over from a damaged file, as the next synchronisation brings them whole.
     std::vector<std::string_view> copies = {};
     std::vector<Step> copySteps = {};
 

@@ -14,7 +14,8 @@ Result<> Database::Connection::copyAll(Transaction& fresh, const std::vector<std
           AND NOT EXISTS (SELECT 1 FROM sqlite_schema AS search
                           WHERE search.sql LIKE 'CREATE VIRTUAL %' AND one.name GLOB search.name || '_*')
         ORDER BY rowid)";
-  (void)run({all, {json::encode(unwanted)}}, into(parts, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
+  (void)run({all, {json::encode(unwanted)}},
+            into(parts, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
   for (const auto& [name, statement] : parts) TRY(fresh.run({statement}));
   for (const auto& [name, statement] : parts) {
     if (statement.starts_with("CREATE TABLE")) TRY(copyRows(fresh, name));

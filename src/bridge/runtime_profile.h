@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string_view>
+#include "base/names.h"
 
 namespace pelora {
 
@@ -8,9 +8,6 @@ namespace pelora {
 inline constexpr int bridgeProtocolVersion = 2;
 
 enum class RuntimeProfile { desktop, hosted };
-
-inline std::string_view nameOf(RuntimeProfile profile) {
-  return profile == RuntimeProfile::hosted ? "hosted" : "desktop";
-}
+constexpr auto namesOf(RuntimeProfile) { return names("desktop", "hosted"); }
 
 }  // namespace pelora

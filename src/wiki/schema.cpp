@@ -136,9 +136,11 @@ Database::Step firstCopies() {
 }  // namespace
 
 Database::Schema schema() {
+  std::vector<std::string_view> copies(std::begin(copiedTables), std::end(copiedTables));
+  copies.push_back("whole_titles");
   return {.room = "wiki",
           .steps = {firstMessages()},
-          .copies = {std::begin(copiedTables), std::end(copiedTables)},
+          .copies = std::move(copies),
           .copySteps = {firstCopies()},
           .refilled = {"documents_fts"}};
 }

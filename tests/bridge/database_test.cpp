@@ -294,6 +294,18 @@ TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
   EXPECT_EQ(count(*open()), 2);
 }
 
+// An update may drop the whole wiki: that must neither take long nor as much room again.
+TEST_F(DatabaseTest, DroppingATableWritesNothingOverWhatItHeld) {
+  auto filled = open()->transact([](auto& transaction) -> Result<> {
+    for (int i = 0; i < 2000; ++i) TRY(transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"}));
+    return {};
+  });
+  ASSERT_TRUE(filled);
+  auto database = open();
+  ASSERT_TRUE(database->run({"DROP TABLE notes"}));
+  EXPECT_LT(fs::file_size(file.string() + "-wal"), 1u << 20);
+}
+
 TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
   open().reset();
   const auto elsewhere = folder.path() / "elsewhere.db";

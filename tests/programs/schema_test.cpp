@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/crypto.h"
 #include "base/secrets.h"
+#include "fakes/folder.h"
+#include "fakes/need.h"
 #include "runtime/store.h"
 #include "wiki/schema.h"
 
@@ -17,10 +21,12 @@ std::string digestOf(const Database::Step& step) {
   return toHex(sha256(all)).substr(0, 16);
 }
 
+const std::vector<Database::Schema> schemas = {wiki::schema(), runtime::schema(), remote::schema()};
+
 // Files that have a step never get what is changed in it, while those of all tests are fresh and do.
 TEST(Schema, StepsStayAsPeopleHaveThem) {
   std::string steps;
-  for (const auto& schema : {wiki::schema(), runtime::schema(), remote::schema()}) {
+  for (const auto& schema : schemas) {
     for (const auto& step : schema.steps) steps += fmt::format("{}: {}\n", schema.room, digestOf(step));
     for (const auto& step : schema.copySteps) steps += fmt::format("{} copies: {}\n", schema.room, digestOf(step));
   }
@@ -30,6 +36,34 @@ TEST(Schema, StepsStayAsPeopleHaveThem) {
             "runtime: 79c2d10036f7c561\n"
             "remote: 214b54f458896bb3\n")
       << "A step that people have stays as it is: what it lacks is a new one, which is added here.";
+}
+
+TEST(Schema, TakesOverWhatWaitsInADamagedFile) {
+  for (bool isOfEarlierRelease : {false, true}) {
+    fakes::Folder folder;
+    const auto file = folder.path() / "cache.db";
+    auto database = fakes::need(Database::open(file));
+    fakes::need(database->prepare(schemas));
+    std::vector<std::string> steps;
+    const Query numbers = {"SELECT name FROM sqlite_schema WHERE ? AND name LIKE '%_step_%'", {isOfEarlierRelease}};
+    fakes::need(database->read(Context(), numbers, into(steps, textOf(0))));
+    for (const auto& step : steps) fakes::need(database->run({"DROP TABLE " + step}));
+    fakes::need(database->run({R"(INSERT INTO pending_messages (conversation_id, role, content, created_at)
+                                  VALUES ('1', 'user', 'waits', ''))"}));
+    std::int64_t page = 0;
+    const Query documents = {"SELECT rootpage FROM sqlite_schema WHERE name = 'documents'"};
+    fakes::need(database->read(Context(), documents, into(page, numberOf(0))));
+    database.reset();
+    std::fstream(file).seekp((page - 1) * 4096).write(std::string(4096, 'x').data(), 4096);
+
+    database = fakes::need(Database::open(file));
+    fakes::need(database->prepare(schemas));
+    fakes::need(database->read(Context(), {"SELECT body FROM documents"}, {}));  // meets the damage if nothing has yet
+    std::string message;
+    fakes::need(database->read(Context(), {"SELECT content FROM pending_messages"}, into(message, textOf(0))));
+    EXPECT_EQ(message, "waits");
+    EXPECT_TRUE(fs::exists(file.string() + ".damaged-1"));
+  }
 }
 
 }  // namespace

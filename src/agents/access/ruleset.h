@@ -36,7 +36,7 @@ struct RuleMatch {
 
 struct PermissionRule {
   RuleMatch match;
-  PermissionVerdict verdict;
+  PermissionVerdict verdict = PermissionVerdict::ask;
   std::string reason;
 };
 
