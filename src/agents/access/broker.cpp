@@ -163,9 +163,11 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules_.get(accountFor(asker)), asker.posture, signals);
-  bool isChat = asker.genKey.empty() || asker.worktreeDir.empty();  // which has no worktree
-  for (auto name : {"the isolated worktree", "the worktree"}) {
-    if (isChat) ruling.reason = text::replaceAll(std::move(ruling.reason), name, "the agent's own folder");
+  // Chats have no worktree. Of some not even the folder is known: what they write may lie anywhere.
+  auto& reason = ruling.reason;
+  for (std::string name : {"the isolated worktree", "the worktree"}) {
+    if (asker.worktreeDir.empty()) reason = text::replaceAll(std::move(reason), " outside " + name, "");
+    if (asker.genKey.empty()) reason = text::replaceAll(std::move(reason), name, "the agent's own folder");
   }
   bool isAskedEachTime = ruling.verdict == PermissionVerdict::allow && text::isOneOf(tool, asker.neverUnasked);
   if (isAskedEachTime) ruling = {.verdict = PermissionVerdict::ask, .reason = "This needs your word each time."};

@@ -122,9 +122,11 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
   run.neverUnasked = {"Bash"};
   EXPECT_EQ(settled("npm test", run), "ask once");
   EXPECT_EQ(settled("terraform apply", run), "allow session") << "the rules ask about it anyway";
-  const Asker chat{.sessionKey = "43", .worktreeDir = "/home/me/chat"};
-  EXPECT_EQ(broker.verdictOn(chat, "Write", {{"file_path", {R"("/home/me/notes")"}}}).reason,
+  const ToolInput notes = {{"file_path", {R"("/home/me/notes")"}}};
+  EXPECT_EQ(broker.verdictOn({.sessionKey = "43", .worktreeDir = "/home/me/chat"}, "Write", notes).reason,
             "Writing outside the agent's own folder needs your confirmation.");
+  EXPECT_EQ(broker.verdictOn({.genKey = "43", .sessionKey = "43"}, "Write", notes).reason,
+            "Writing needs your confirmation.");
   // The service may take over a reason of this program's for a rule that forbids more.
   storeRuleset(R"({"safetyFloor": [{"command": "terraform|git push", "verdict": "deny",
       "reason": "Never operate on a protected branch (main, master, ...)."}], "postures": {"ask": []}})");
