@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include "agents/adapters/codex/codex_adapter.h"
+#include "base/shell_command.h"
 #include "base/text.h"
 #include "fakes/need.h"
 #include "fakes/scripted_agent.h"
@@ -70,8 +71,8 @@ constexpr std::string_view greeting = R"({"standing": "initialize", "say": {"id"
 double rateOfTurn(const fs::path& file) {
   Agent agent(std::string(greeting) + R"({"await": "turn/start"}
 {"say": {"id": "$/id", "result": {"turn": {"id": "01a2ab73-c898-78a2-80b3-3afee6bba40f"}}}}
-{"run": "exec cat )" +
-              file.string() + "\"}\n");
+{"run": )" + json::encode("exec cat " + shellQuoted(file.string())) +
+              "}\n");
   const runtime::ExecutionRequest request{.requestID = "request",
                                           .tenantID = 1,
                                           .userID = 1,

@@ -45,9 +45,7 @@ void measureImport() {
   }
   auto copy = project.machine.home() / "copy.mp4";
   auto bare = [&] {
-    check(run(Context(),
-              {"/bin/sh", {"-c", fmt::format("cat '{0}' > '{1}' && sync '{1}'", film.string(), copy.string())}})
-              .succeeded());
+    check(run(Context(), {"/bin/sh", {"-c", R"(cat "$0" > "$1" && sync "$1")", film, copy}}).succeeded());
     fs::remove(copy);
   };
   auto import = [&] {
