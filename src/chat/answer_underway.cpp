@@ -7,7 +7,11 @@ AnswerUnderway::AnswerUnderway(Answers& answers, Answer answer, Generation& gene
   (void)tasks_.start("keep answer", [this](const Context& context) { storeCopies(context); });
 }
 
-AnswerUnderway::~AnswerUnderway() { generation_.finish(Error("internal error")); }
+AnswerUnderway::~AnswerUnderway() {
+  if (generation_.isDone()) return;
+  generation_.record("error", R"({"error":"internal error"})");
+  generation_.finish(Error("internal error"));
+}
 
 void AnswerUnderway::storeCopies(const Context& context) {
   constexpr auto between = 2s;

@@ -219,6 +219,14 @@ TEST_F(AnswersTest, AKilledBridgeTellsOfAJobThatHadSaidNothing) {
   EXPECT_THAT(waiting(), IsEmpty()) << "it has ended without an answer";
 }
 
+TEST_F(AnswersTest, AJobThatBreaksOffSaysSo) {
+  Generation generation("claude", nullptr);
+  auto frames = generation.subscribe().frames;
+  { AnswerUnderway job(answers, {accountOf(*bridge->config()), "1", "claude"}, generation); }
+  EXPECT_EQ(**frames->pop(Context()), "event: error\ndata: {\"error\":\"internal error\"}\n\n");
+  EXPECT_TRUE(generation.isDone());
+}
+
 TEST_F(AnswersTest, HalfAnAnswerIsNeverToldAsWholeWhenPeloraQuits) {
   auto end = [&](const std::string& conversation, std::optional<Error> error) {
     Generation generation("claude", nullptr);
