@@ -65,10 +65,9 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 
 bool looksSecret(std::string_view path) {
   auto named = text::withSlashes(path);
-  auto isOf = [&](const AgentFacts& agent) {
+  auto isSignInOf = [&](const AgentFacts& agent) {
     return agent.signIn && named.find(agent.signIn->folder + "/" + agent.signIn->name) != named.npos;
   };
-  if (std::any_of(allAgents().begin(), allAgents().end(), isOf)) return true;
   // Whole names, as "environment.ts" and "secretStore.ts" are none.
   static const RE2 names(
       R"((?i)\.(?:env|ssh|aws|gcp|netrc|npmrc|pypirc|kube|git-credentials)(?:$|[^a-z])|\.(?:pem|key)$|id_rsa|id_ed25519|)"
@@ -78,7 +77,8 @@ bool looksSecret(std::string_view path) {
       // Sign-ins of agents and of this program, and the variables of processes in /proc.
       R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|\.docker/config\.json|gh/hosts\.yml|/environ$|:_auth)");
   static const RE2 harmless(R"((?i).*\.(?:example|sample|template))");
-  return RE2::PartialMatch(named, names) && !RE2::FullMatch(path, harmless);
+  bool isSecret = RE2::PartialMatch(named, names) || std::any_of(allAgents().begin(), allAgents().end(), isSignInOf);
+  return isSecret && !RE2::FullMatch(path, harmless);
 }
 
 bool looksForSecrets(std::string_view pattern) {
