@@ -375,7 +375,9 @@ const tests = {
       edit('undo');
       equal([main.title.value, main.text.value], ['Gamma', '']);
     }
-    edit('insertText', false, 'own');
+    for (const part of ['my', ' ', 'own']) edit('insertText', false, part);
+    edit('undo');
+    equal(main.text.value, 'my ');
     edit('undo');
     equal(main.text.value, '');
   },

@@ -111,6 +111,16 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
     }
   }
 
+  // Ctrl+Z takes back a word, or what was deleted at once. By itself the web view would take back all that was written
+  // since the caret was moved.
+  const beginStep = ({ target }) => target.setSelectionRange(target.selectionStart, target.selectionEnd);
+  let lastInput = '';
+  form.addEventListener('compositionstart', beginStep);
+  form.addEventListener('beforeinput', (event) => {
+    const { inputType, data, isComposing } = event;
+    if (!isComposing && (inputType !== lastInput || data === ' ')) beginStep(event);
+    lastInput = inputType;
+  });
   addEventListener('drafts', refresh);
   form.addEventListener('submit', save);
   addEventListener('keydown', (event) => {
