@@ -311,7 +311,7 @@ const tests = {
     main.tell('menu-action', 'new-document');
     answers[0]();
     await main.until(() => main.notices.textContent.includes('“Harbour” is in your wiki.'));
-    main.press('Escape');
+    main.history.back();
     await main.until(() => main.location.pathname === '/documents/9' && main.document.title === 'Harbour');
   },
 
@@ -380,6 +380,19 @@ const tests = {
     equal(main.text.value, 'my ');
     edit('undo');
     equal(main.text.value, '');
+  },
+
+  async 'Who leaves a new document comes to the list, not into the last draft'() {
+    const main = await open('/new');
+    const focused = () => main.document.activeElement;
+    await main.until(() => main.document.querySelectorAll('#results a').length === 3);
+    main.title.focus();
+    main.write('title', 'Harbour');
+    main.press('Escape');
+    equal([focused().pathname, main.title.value], [main.location.pathname, 'Harbour']);
+    main.tell('menu-action', 'new-document');
+    main.press('Escape');
+    equal([focused().id, main.location.pathname], ['query', '/']);
   },
 
   async 'Several lines are pasted into the text, not into the title'() {

@@ -173,10 +173,11 @@ export async function refreshList(heading, hint) {
 
 const hasRoom = () => matchMedia('(min-width: 42em)').matches; // for the document beside the list
 
-// From the document to its row.
+// From what is read or written to its row. A new document goes while nothing is written.
 export function returnToList() {
   const row = results.querySelector('[aria-current]') ?? query;
-  if (!hasRoom()) visit('/');
+  const isEmpty = location.pathname === '/new';
+  if (isEmpty || !results.checkVisibility({ visibilityProperty: true })) visit('/', { instead: isEmpty });
   row.focus();
 }
 

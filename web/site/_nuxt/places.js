@@ -42,14 +42,8 @@ export function visit(path, { glance = false, instead = false } = {}) {
   const replaces = instead || history.state?.glance;
   const next = replaces ? entry() : Date.now();
   delete tops[next];
-  history[replaces ? 'replaceState' : 'pushState']({ entry: next, glance, within: true }, '', path);
+  history[replaces ? 'replaceState' : 'pushState']({ entry: next, glance }, '', path);
   tell();
-}
-
-// To the last page, or to the first one of all when the program began with this.
-export function leave() {
-  if (history.state?.within) history.back();
-  else visit('/', { instead: true });
 }
 
 // To be called when the page of the present address is there.

@@ -2,7 +2,7 @@
 import { drafts, dropDraft, keepDraft, readDraft, titleAndText } from './drafts.js';
 import { notice } from './notices.js';
 import { open } from './page.js';
-import { draftID, isWriting, leave, visit } from './places.js';
+import { draftID, isWriting, visit } from './places.js';
 import { chosenSpace } from './spaces.js';
 import { takeWriting } from './writing.js';
 
@@ -69,9 +69,8 @@ sheet.addEventListener('paste', ({ target, clipboardData }) => {
   if (target === parts.title && isText && !parts.text.value) parts.text.focus();
 });
 sheet.addEventListener('keydown', (event) => {
-  if (event.isComposing) return;
-  if (event.key === 'Escape') leave();
-  if (event.key !== 'Enter' || event.target !== parts.title || event.ctrlKey || event.metaKey) return;
+  const { key, target, isComposing, ctrlKey, metaKey } = event;
+  if (key !== 'Enter' || target !== parts.title || isComposing || ctrlKey || metaKey) return;
   event.preventDefault();
   parts.text.focus();
 });

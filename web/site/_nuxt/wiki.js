@@ -136,7 +136,7 @@ addEventListener('keydown', (event) => {
     event.preventDefault();
     $('query').select();
   }
-  if (event.key === 'Escape' && !isTyping) returnToList();
+  if (event.key === 'Escape' && !event.isComposing && event.target !== $('query')) returnToList();
 });
 
 listen('menu-action', ({ payload }) => {
