@@ -395,6 +395,14 @@ const tests = {
     equal([focused().id, main.location.pathname], ['query', '/']);
   },
 
+  async 'All of a page is selected, and nothing beside it'() {
+    const main = await open('/documents/2');
+    await main.until(() => main.document.title === 'Batteries');
+    main.page.focus();
+    main.document.execCommand('selectAll');
+    equal(/^Batteries\n.*\nThey last for years\.$/.test(`${main.getSelection()}`.trim()), true);
+  },
+
   async 'Several lines are pasted into the text, not into the title'() {
     const main = await open('/new');
     const paste = (text) => {

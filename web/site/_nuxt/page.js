@@ -67,5 +67,12 @@ export function open(path, how) {
   if (isThere) (isWriting() ? document.getElementById('text') : page).focus({ preventScroll: true });
 }
 
+// "Select all" means what is being read, not the list beside it.
+document.body.addEventListener('selectstart', (event) => {
+  if (event.target !== document.body) return;
+  event.preventDefault();
+  getSelection().selectAllChildren(reading);
+});
+
 addEventListener('visit', show);
 if (!documentID()) show(); // a document waits for the bridge
