@@ -501,6 +501,16 @@ const tests = {
     equal([main.location.pathname, seen().includes('Two.')], ['/', false]);
   },
 
+  async 'Drafts stay whose they are when the service gets another address'() {
+    writeElsewhere('draft/https://old.example/1/7/5', { title: 'Harbour', text: '' });
+    writeElsewhere('draft/https://old.example/1/8/6', { title: 'Salaries', text: '' });
+    const main = await open('/');
+    const seen = () => main.document.getElementById('results').textContent;
+    main.change({ account: 'https://new.example/1/7' });
+    await main.until(() => seen().includes('Harbour') && seen().includes('Alarms'));
+    equal([seen().includes('Salaries'), storedDrafts().length], [false, 2]);
+  },
+
   async 'Each new document and each note begins empty, and the others wait'() {
     localStorage.setItem('pelora.text', 'From an earlier version');
     localStorage.setItem('pelora.draft/tom/5', '{"title":"Boats","text":""}');

@@ -102,11 +102,15 @@ export function changeOwner(state) {
   const last = account;
   const next = state.account || last || all.get('account');
   if (!next || next === last) return false;
-  const waiting = last ? [] : numbers();
   account = next;
-  for (const id of waiting) {
-    put(nameOf(id), all.get(`draft.${id}`), next);
-    put(`draft.${id}`, null, next);
+  // Those that waited, and this user's of when the service had another address.
+  const [user] = /\/\d+\/\d+$/.exec(next) ?? [''];
+  const isLeft = (name) =>
+    name.startsWith('draft.') ? !last : user && name.includes(`${user}/`) && !name.startsWith(prefix());
+  for (const [name, draft] of [...all]) {
+    if (!isLeft(name)) continue;
+    put(nameOf(/\d+$/.exec(name)[0]), draft, next);
+    put(name, null, next);
   }
   if (all.get('account') !== next) put('account', next);
   sessionStorage.setItem(ownerKey, next);
