@@ -593,6 +593,7 @@ const tests = {
       [{ sync_error: '127.0.0.1:44203: connection refused' }, 'Offline. You can still read everything'],
       [{ sync_error: 'the sign-in has expired', sign_in_expired: true }, 'Sign in again'],
       [{ sync_error: 'HTTP 500: database down' }, "The service can't answer at the moment."],
+      [{ sync_error: 'ssl certificate problem: certificate is not yet valid' }, "Your clock may be wrong."],
       [{ signed_in: false }, 'Sign in to read your wiki'],
       [{}, 'Recently updated'],
     ];

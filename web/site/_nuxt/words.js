@@ -17,6 +17,8 @@ const meanings = [
   [/the bridge has ended|bridge_port|^read .*config\.json.*no such file/i, 'Pelora is still starting.'],
   [/config\.json/, "Pelora's settings can't be read."],
   [/local folder/, "The folder can't be opened."],
+  [/certificate (is not yet valid|has expired)/,
+   "Your clock may be wrong. The service's certificate isn't valid today."],
   [/certificate|ssl/i, "The connection to the service isn't safe."],
   [/host not found|connect|no answer|silent|in time|too long|too slowly|deadline|timed out|unreachable|proxy|a list expected|web page/i,
    "Can't reach the service."],
