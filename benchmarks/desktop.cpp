@@ -49,6 +49,9 @@ class WatchedPages final : public platform::Pages {
   void onNewWindowLink(std::function<void(std::string)> handler) override {
     platform_.pages.onNewWindowLink(std::move(handler));
   }
+  void onDownload(std::function<void(Result<std::string>)> handler) override {
+    platform_.pages.onDownload(std::move(handler));
+  }
 
   bool callsToo = true;
 

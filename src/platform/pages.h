@@ -46,6 +46,9 @@ class Pages {
   // A link that its window doesn't follow: it wants a window of its own, or leads to no page
   // ("mailto:").
   virtual void onNewWindowLink(std::function<void(std::string url)> handler) = 0;
+
+  // A page has given the user a file: where it is now, or why it isn't anywhere.
+  virtual void onDownload(std::function<void(Result<std::string> path)> handler) = 0;
 };
 
 }  // namespace pelora::platform

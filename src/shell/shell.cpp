@@ -40,6 +40,18 @@ void openOutsideLinks(platform::Platform& platform, Tasks& tasks) {
   });
 }
 
+// People look for the file where they are told, and it may have got another name.
+void tellOfDownloads(platform::Platform& platform, Tasks& tasks) {
+  platform.pages.onDownload([&](const Result<std::string>& path) {
+    platform::Message message{.title = "Downloaded", .text = path.value_or(""), .buttons = {"OK"}};
+    if (!path) message = {platform::Message::error, "Not downloaded", path.error().text(), {"OK"}};
+    auto tell = [&platform, message](const Context&) {
+      if (!platform.desktop.notify(message.title, message.text)) platform.dialogs.ask(message);
+    };
+    orLog("[shell] can't tell of a download", tasks.start("download", tell));
+  });
+}
+
 Result<> installShortcut(platform::Platform& platform) {
   return platform.menus.registerShortcut("CmdOrCtrl+Shift+N", [&](bool pressed) {
     if (pressed) showQuickCapture(platform.windows);
@@ -80,6 +92,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   }
   openToPages(platform, bundles, drafts, access, commands);
   openOutsideLinks(platform, tasks);
+  tellOfDownloads(platform, tasks);
   int status = platform.loop.run([&] {
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
     if (settings.startsBridge) bridge.start();

@@ -65,6 +65,16 @@ TEST(Shell, LetsLinksLeadOutButNotIn) {
               testing::UnorderedElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
 }
 
+TEST(Shell, TellsWhereDownloadsAre) {
+  RunningShell running;
+  auto [pages, record] = std::tie(running.desktop.pages, running.desktop.record);
+  pages.download("/home/mara/Downloads/plan (1).pdf");
+  EXPECT_NE(record.await("notify Downloaded: /home/mara/Downloads/plan (1).pdf"), "");
+  record.fail("notify", "nobody shows them");
+  pages.download(fail("plan.pdf: disk full"));
+  EXPECT_NE(record.await("ask Not downloaded: plan.pdf: disk full"), "");
+}
+
 TEST(Events, ReachPagesInOrderAsData) {
   RunningShell running;
   PageEvents events(running.desktop.loop, running.desktop.windows);

@@ -4,6 +4,7 @@
 
 #include "base/context.h"
 #include "base/text.h"
+#include "platform/gtk/downloads.h"
 #include "platform/gtk/dropped_files.h"
 #include "platform/gtk/objects.h"
 
@@ -141,6 +142,7 @@ WebKitWebContext* Pages::newContext() {
   ::webkit_security_manager_register_uri_scheme_as_secure(security, scheme_.c_str());
   ::webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme_.c_str());
   allowNotifications(context);
+  keepDownloads(context, onDownload_);
   return context;
 }
 

@@ -25,6 +25,7 @@ class Pages final : public platform::Pages {
   }
   void onCall(std::function<void(PageCall, PageReply)> handler) override { onCall_ = std::move(handler); }
   void onNewWindowLink(std::function<void(std::string url)> handler) override { onLink_ = std::move(handler); }
+  void onDownload(std::function<void(Result<std::string> path)> handler) override { onDownload_ = std::move(handler); }
 
   // A web view for the window `label`, with nothing loaded yet.
   WebKitWebView* newView(const std::string& label);
@@ -46,6 +47,7 @@ class Pages final : public platform::Pages {
   std::vector<std::string> ownPages_;  // patterns of their addresses
   std::function<void(PageCall, PageReply)> onCall_;
   std::function<void(std::string url)> onLink_;
+  std::function<void(Result<std::string> path)> onDownload_;
   WebKitWebContext* context_ = nullptr;
 };
 

@@ -81,6 +81,7 @@ void prepare(Platform& platform) {
                                 {"pelora-app://localhost/*", "pelora-app://localhost:1/*"});
   platform.pages.onCall(&take);
   platform.pages.onNewWindowLink([](std::string url) { program().links.offer(std::move(url)); });
+  platform.pages.onDownload([](Result<std::string> path) { program().downloads.offer(std::move(path)); });
   platform.desktop.onOpenURLs([](std::vector<std::string> urls) { program().openedURLs.offer(std::move(urls)); });
   platform.menus.onAction([](std::string id) { program().actions.offer(std::move(id)); });
 }

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/socket.h>
 
 #include "base/process.h"
 #include "base/text.h"
+#include "http/sockets.h"
 #include "platform/gtk/program.h"
 
 namespace pelora::platform {
@@ -16,6 +19,56 @@ TEST(Pages, AreSecureAndReachTheProgram) {
 TEST(Pages, OpenLinksLongAfterTheClick) {
   openWindow("link", "/link");
   EXPECT_EQ(program().links.pop(limit), "https://example.com/fetched");
+}
+
+TEST(Pages, NeverTouchFilesWithTheirDownloads) {
+  const auto folder = fs::path(environmentVariable("HOME")) / "Downloads";
+  openWindow("downloads", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  auto download = [](std::string_view name) {
+    auto script =
+        fmt::format("Object.assign(document.createElement('a'), {{href: 'data:,new', download: '{}'}}).click()", name);
+    EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("downloads", script); }));
+  };
+  auto next = [] { return fs::path(program().downloads.pop(limit).value_or(fail("none")).value_or("failed")); };
+  const std::pair<const char*, const char*> cases[] = {
+      {"plan.pdf", "plan.pdf"}, {"plan.pdf", "plan (1).pdf"},   {"Größe", "Größe"},
+      {"Größe", "Größe (1)"},   {"v1.2.tar.gz", "v1.2.tar.gz"}, {"v1.2.tar.gz", "v1.2 (1).tar.gz"},
+      {".profile", "profile"},  {"a/b.txt", "b.txt"},
+  };
+  for (auto [name, placed] : cases) {
+    download(name);
+    EXPECT_EQ(next(), folder / placed);
+    EXPECT_EQ(files::read(folder / placed).value_or("missing"), "new");
+    ASSERT_TRUE(files::replace(folder / placed, "worked on"));
+  }
+  for (auto [name, placed] : cases) EXPECT_EQ(files::read(folder / placed).value_or("missing"), "worked on");
+
+  fs::rename(folder, folder.parent_path() / "elsewhere");
+  ASSERT_TRUE(files::create(folder, "no folder"));
+  download("plan.pdf");
+  EXPECT_EQ(next(), "failed");
+  fs::remove(folder);
+}
+
+TEST(Pages, KeepNoDownloadThatBreaksOff) {
+  openWindow("broken", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  auto site = http::openPort("127.0.0.1", 0).value();
+  auto visit = fmt::format("location = 'http://127.0.0.1:{}/plan'", http::portOf(site));
+  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("broken", visit); }));
+  pollfd visitor{site.number(), POLLIN, 0};
+  ASSERT_EQ(::poll(&visitor, 1, 60'000), 1);
+  Descriptor connection(::accept(site.number(), nullptr, nullptr));
+  char request[4096];
+  ASSERT_GT(::read(connection.number(), request, sizeof request), 0);
+  ASSERT_TRUE(files::writeAll(connection.number(),
+                              "HTTP/1.1 200 OK\r\nContent-Disposition: attachment\r\nContent-Length: 9\r\n\r\npart"));
+  connection.close();
+  auto path = program().downloads.pop(limit);
+  ASSERT_TRUE(path && !*path);
+  EXPECT_TRUE(path->error().text().starts_with("plan: ")) << path->error().text();
+  EXPECT_TRUE(fs::is_empty(fs::path(environmentVariable("HOME")) / "Downloads"));
 }
 
 // It reaches all processes of a program.

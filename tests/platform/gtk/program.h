@@ -16,6 +16,7 @@ struct Program {
   Queue<PageCall> calls{100};  // answered with their own text; "fail" with an error
   Queue<std::vector<std::string>> launches{10}, openedURLs{10};
   Queue<std::string> actions{10}, links{10};
+  Queue<Result<std::string>> downloads{10};
   Context slowPage;  // "/slow" is answered when this ends
 };
 Program& program();

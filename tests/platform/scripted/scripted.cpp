@@ -167,6 +167,7 @@ SchemeResponse ScriptedPages::request(const SchemeRequest& request) {
 }
 
 void ScriptedPages::followLink(const std::string& url) { playTo(loop_, onLink_, url); }
+void ScriptedPages::download(const Result<std::string>& path) { playTo(loop_, onDownload_, path); }
 
 Result<> ScriptedMenus::setAppMenu(std::vector<MenuEntry> entries) {
   TRY(record_.addCall("set app menu"));

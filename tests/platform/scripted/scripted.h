@@ -88,11 +88,13 @@ class ScriptedPages final : public Pages {
   void setStartScript(std::string script, std::vector<std::string> pagePatterns) override;
   void onCall(std::function<void(PageCall, PageReply)> handler) override { onCall_ = std::move(handler); }
   void onNewWindowLink(std::function<void(std::string)> handler) override { onLink_ = std::move(handler); }
+  void onDownload(std::function<void(Result<std::string>)> handler) override { onDownload_ = std::move(handler); }
 
   // Played. `call` waits for the program's reply.
   Result<std::string> call(PageCall call);
   SchemeResponse request(const SchemeRequest& request);
   void followLink(const std::string& url);
+  void download(const Result<std::string>& path);
 
   const std::string& startScript() const { return startScript_; }
 
@@ -102,6 +104,7 @@ class ScriptedPages final : public Pages {
   std::string startScript_;
   std::function<void(PageCall, PageReply)> onCall_;
   std::function<void(std::string)> onLink_;
+  std::function<void(Result<std::string>)> onDownload_;
 };
 
 class ScriptedMenus final : public Menus {

@@ -1,0 +1,83 @@
+#include "platform/gtk/downloads.h"
+
+#include <memory>
+#include <optional>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/gtk/objects.h"
+
+namespace pelora::platform::gtk {
+
+namespace {
+
+fs::path downloadsFolder() {
+  auto* known = ::g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD);
+  return known ? fs::path(known) : fs::path(::g_get_home_dir()) / "Downloads";
+}
+
+// Where a page's file is until it is whole. What a killed program has left of others goes.
+Result<TemporaryFolder> newWorkplace() {
+  const auto folder = downloadsFolder();
+  TRY(files::makeFolders(folder));
+  files::removeLeftovers(folder, Draft::prefix);
+  return TemporaryFolder::make(Draft::prefix, folder);
+}
+
+// The user may have worked on an earlier file of that name, so this one gets a number then.
+Result<std::string> putIntoPlace(const fs::path& file, std::string name) {
+  name = fs::path(name).filename();
+  name.erase(0, name.find_first_not_of('.'));  // or nobody would see it
+  if (text::isBlank(name)) name = "download";
+  const fs::path whole(name);
+  auto ending = (whole.stem().extension() == ".tar" ? ".tar" : "") + whole.extension().string();
+  auto beginning = text::cutBytes(std::string_view(name).substr(0, name.size() - ending.size()), 200);
+  for (int number = 0;; ++number) {
+    auto place =
+        downloadsFolder() / fmt::format("{}{}{}", beginning, number ? fmt::format(" ({})", number) : "", ending);
+    auto taken = files::create(place, "");
+    if (!taken && taken.error().is(errors::exists)) continue;
+    TRY(std::move(taken));
+    TRY(files::move(file, place));
+    return place.string();
+  }
+}
+
+struct Download {
+  std::string name = "the file", failure;
+  std::optional<TemporaryFolder> workplace;
+
+  fs::path file() const { return workplace->path() / "download"; }
+};
+
+}  // namespace
+
+void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::string> path)> done) {
+  connect<void(WebKitWebContext*, WebKitDownload*)>(context, "download-started", [done](auto*, auto* started) {
+    auto download = std::make_shared<Download>();
+    connect<gboolean(WebKitDownload*, char*)>(started, "decide-destination", [download](auto* started, auto* name) {
+      download->name = name;
+      auto workplace = newWorkplace();
+      if (workplace) {
+        download->workplace.emplace(std::move(*workplace));
+        g_autofree char* address = ::g_filename_to_uri(download->file().c_str(), nullptr, nullptr);
+        ::webkit_download_set_destination(started, address);
+      } else {
+        download->failure = workplace.error().text();
+        ::webkit_download_cancel(started);
+      }
+      return true;
+    });
+    connect<void(WebKitDownload*, GError*)>(started, "failed", [download](auto*, auto* error) {
+      if (download->failure.empty()) download->failure = error->message;
+    });
+    connect<void(WebKitDownload*)>(started, "finished", [download, done](auto*) {
+      auto& [name, failure, workplace] = *download;
+      auto place = failure.empty() ? putIntoPlace(download->file(), name) : fail("{}: {}", name, failure);
+      workplace.reset();
+      done(std::move(place));
+    });
+  });
+}
+
+}  // namespace pelora::platform::gtk
