@@ -39,8 +39,10 @@ class Desktop {
 
   // [any] Puts a verified package in the place of this installation: a tar.gz of one folder with the
   // program, `resources` and all else, which replaces the present one whole. Loop::restart() starts it.
-  // Fails when the program in it doesn't call itself `version`: older ones are signed, too.
-  virtual Result<> installUpdate(const std::string& packageFile, const std::string& version) = 0;
+  // Fails when the program in it doesn't call itself `version`: older ones are signed, too. Once all is ready
+  // `makeWay` ends what runs from this installation, or refuses.
+  virtual Result<> installUpdate(const std::string& packageFile, const std::string& version,
+                                 const std::function<Result<>()>& makeWay) = 0;
 };
 
 }  // namespace pelora::platform

@@ -24,6 +24,7 @@ const std::vector<Entry> good = {{"pelora-2/pelora-desktop", newProgram},
 struct InstallUpdate : testing::Test {
   fakes::Folder folder;
   std::string version = "2.0.0";
+  bool isBusy = false, hasStopped = false;  // what runs from the installation
   fs::path installation = folder.path() / "apps" / "pelora", package = folder.path() / "update.tar.gz";
 
   void SetUp() override {
@@ -31,7 +32,13 @@ struct InstallUpdate : testing::Test {
     ASSERT_TRUE(files::create(installation / "pelora-desktop", "old", 0755));
     ASSERT_TRUE(files::create(installation / "resources" / "former", ""));
   }
-  Result<> install() { return installUpdate(package, version, installation, "pelora-desktop"); }
+  Result<> install() {
+    return installUpdate(package, version, installation, "pelora-desktop", [&]() -> Result<> {
+      if (isBusy) return fail("busy");
+      hasStopped = true;
+      return {};
+    });
+  }
   std::string program() { return files::read(installation / "pelora-desktop").value_or("gone"); }
   auto entriesBeside() { return std::distance(fs::directory_iterator(installation.parent_path()), {}); }
 };
@@ -73,6 +80,10 @@ TEST_F(InstallUpdate, LeavesEverythingAsItWasWhenThePackageIsBad) {
   writePackage(package, good);
   fs::resize_file(package, fs::file_size(package) / 2);
   EXPECT_FALSE(install()) << "cut off";
+  EXPECT_FALSE(hasStopped);
+  writePackage(package, good);
+  isBusy = true;
+  EXPECT_FALSE(install());
   EXPECT_EQ(program(), "old");
 }
 

@@ -8,6 +8,7 @@
 #include "base/version.h"
 #include "fakes/folder.h"
 #include "fakes/patience.h"
+#include "home.h"
 #include "http/replies.h"
 #include "http/server.h"
 #include "shell/running_shell.h"
@@ -86,6 +87,8 @@ class Update : public testing::Test {
   }
 
   void answer(http::Request& request, http::ResponseWriter& reply) {
+    if (request.path == "/info") return http::writeJSON(reply, 200, json::Value{{"name", "pelora-bridge"}});
+    if (request.path == "/code-agent/runs") return http::writeJSONText(reply, 200, R"({"runs":[{"state":"running"}]})");
     if (request.path != "/updater.json") return (void)reply.write("package");
     std::lock_guard lock(mutex);
     http::writeJSON(reply, 200, manifest);
@@ -120,6 +123,19 @@ TEST_F(Update, InstallsARelease) {
   EXPECT_THAT(running->desktop.record.take(), testing::Contains(testing::StartsWith("install 1.0.81 from ")));
   running->stop();
   EXPECT_TRUE(running->desktop.loop.restarted());
+}
+
+TEST_F(Update, LetsAgentsFinish) {
+  Home home;
+  home.configure(fmt::format(R"({{"bridge_port":{}}})", server.port()));
+  publish("1.0.81", signer.sign("package"));
+  for (int dialog = 0; dialog < 2; ++dialog) running->desktop.dialogs.press(0);
+  EXPECT_EQ(running->invoke("check_for_updates_now"), "null");
+  EXPECT_THAT(running->desktop.record.take(), testing::ElementsAre(testing::HasSubstr("1.0.81 is available"),
+                                                                   testing::HasSubstr("agents are still at work")));
+  for (int button : {0, 1}) running->desktop.dialogs.press(button);
+  running->invoke("check_for_updates_now");
+  EXPECT_THAT(running->desktop.record.take(), testing::Contains(testing::StartsWith("install 1.0.81 from ")));
 }
 
 TEST_F(Update, NeverInstallsWhatTheServiceHasNotSigned) {

@@ -73,9 +73,10 @@ void Desktop::openURLs(std::vector<std::string> urls) {
   unopened_.insert(unopened_.end(), urls.begin(), urls.end());
 }
 
-Result<> Desktop::installUpdate(const std::string& packageFile, const std::string& version) {
-  return posix::installUpdate(packageFile, version, folders_.executableFolder,
-                              fs::path(folders_.executable).filename());
+Result<> Desktop::installUpdate(const std::string& packageFile, const std::string& version,
+                                const std::function<Result<>()>& makeWay) {
+  return posix::installUpdate(packageFile, version, folders_.executableFolder, fs::path(folders_.executable).filename(),
+                              makeWay);
 }
 
 }  // namespace pelora::platform::gtk

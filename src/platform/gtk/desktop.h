@@ -20,7 +20,8 @@ class Desktop final : public platform::Desktop {
   bool claimFirstInstance(std::vector<std::string> arguments,
                           std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string> urls)> handler) override;
-  Result<> installUpdate(const std::string& packageFile, const std::string& version) override;
+  Result<> installUpdate(const std::string& packageFile, const std::string& version,
+                         const std::function<Result<>()>& makeWay) override;
 
  private:
   void openURLs(std::vector<std::string> urls);

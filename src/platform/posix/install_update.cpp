@@ -65,7 +65,7 @@ Result<> checkVersion(const fs::path& program, const std::string& version) {
 }  // namespace
 
 Result<> installUpdate(const fs::path& packageFile, const std::string& version, const fs::path& installation,
-                       const std::string& program) {
+                       const std::string& program, const std::function<Result<>()>& makeWay) {
   if (!isInstallation(installation, program))
     return fail("{} isn't a folder of this program alone", installation.string());
   auto workplace = TRY(TemporaryFolder::make(".pelora-update-", installation.parent_path()));
@@ -77,6 +77,7 @@ Result<> installUpdate(const fs::path& packageFile, const std::string& version, 
   files::writeToDisk(fresh);
   TRY(checkVersion(fresh / program, version));
 
+  TRY(makeWay());
   TRY_IN("set installation aside", files::move(installation, former));
   if (auto placed = files::move(fresh, installation); !placed) {
     if (files::move(former, installation)) return fail(placed.error().in("place update"));

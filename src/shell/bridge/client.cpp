@@ -68,6 +68,15 @@ Result<std::uint16_t> findActiveBridgePort(const Context& context) {
   return notTheBridge(port);
 }
 
+bool hasWorkingAgents(const Context& context) {
+  auto port = findActiveBridgePort(context);
+  if (!port) return false;
+  auto reply = http::fetch(context, {.url = addressOf(*port, "/code-agent/runs"), .time = 3s});
+  auto told = json::Value::parse(reply ? reply->body : "", nullptr, false);
+  if (!told.is_object() || !told.contains("runs")) return false;
+  return std::ranges::any_of(told["runs"], [](const auto& run) { return textMember(run, "state") == "running"; });
+}
+
 Result<std::string> postJSONRaw(const Context& context, std::uint16_t port, std::string_view route,
                                 const std::string& body) {
   auto request = postTo(port, route, body);

@@ -23,6 +23,9 @@ Result<std::uint16_t> portOf(const json::Value& config);
 // The port on which the bridge answers by its name.
 Result<std::uint16_t> findActiveBridgePort(const Context& context);
 
+// Whether agents work on the user's repositories now.
+bool hasWorkingAgents(const Context& context);
+
 // Posts `body` to a route and gives the answer's JSON text whatever its status is. For routes that
 // answer at once: 3 s of silence end the call.
 Result<std::string> postJSONRaw(const Context& context, std::uint16_t port, std::string_view route,

@@ -1,6 +1,7 @@
 #include "shell/updates/self_update.h"
 
 #include "http/client.h"
+#include "shell/bridge/client.h"
 #include "shell/log.h"
 #include "shell/updates/minisign.h"
 #include "shell/updates/semantic_version.h"
@@ -13,6 +14,7 @@ constexpr const char* ownPlatform = "linux-x86_64";
 constexpr std::size_t longestPackage = std::size_t(1) << 30;
 
 constexpr ErrorKind alreadyShown{"told already"};  // the user has seen why
+constexpr ErrorKind postponed{"postponed"};        // by the user
 
 http::ClientRequest downloadRequest(const ShellSettings& settings, const std::string& url) {
   http::ClientRequest request{.url = url, .headTime = 30s, .quietTime = 60s, .redirects = 5};
@@ -58,15 +60,14 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
     return {};
   }
 
-  // First, so that nothing runs that is about to be replaced.
-  if (bridge_.isRunning()) log("[updater] shutting down bridge sidecar before installer hand-off");
-  bridge_.stop();
   auto installed = install(context, *release);
   if (installed) {
     installed_ = std::move(*held);
     platform_.loop.restart();
+  } else if (installed.error().is(postponed)) {
+    log("[updater] user dismissed update prompt");
+    return {};
   } else if (!context.ended()) {
-    bridge_.start();
     showFailure(fmt::format("Pelora Desktop {} could not be installed. The version you have goes on working.",
                             release->version),
                 installed.error());
@@ -130,6 +131,19 @@ bool SelfUpdate::userWants(const Release& release) {
                                 .buttons = {"Install", "Later"}}) == 0;
 }
 
+// They may have worked for hours, or have begun while the update was on its way. Enter, perhaps meant for another
+// window, lets them finish.
+bool SelfUpdate::userStopsAgents(const Release& release) {
+  auto text = fmt::format(
+      "Pelora Desktop {} is ready, but agents are still at work. Installing it now would stop them.\n\n"
+      "With \"Later\" they can finish, and Pelora offers the update again when it is started next.",
+      release.version);
+  return platform_.dialogs.ask({.kind = platform::Message::info,
+                                .title = "Update ready",
+                                .text = std::move(text),
+                                .buttons = {"Later", "Install"}}) == 1;
+}
+
 // Gives the package's verified bytes.
 Result<std::string> SelfUpdate::download(const Context& context, const Package& package) const {
   std::string content;
@@ -157,8 +171,16 @@ Result<> SelfUpdate::install(const Context& context, const Release& release) {
   TRY(files::makeFolders(folder));
   auto file = folder / "update.tar.gz";
   TRY(files::replace(file, content));
-  auto installed = platform_.desktop.installUpdate(file, release.version);
+  bool hasStopped = false;
+  auto installed = platform_.desktop.installUpdate(file, release.version, [&]() -> Result<> {
+    if (hasWorkingAgents(context) && !userStopsAgents(release)) return fail(postponed, "agents are at work");
+    if (bridge_.isRunning()) log("[updater] shutting down bridge sidecar before installer hand-off");
+    bridge_.stop();
+    hasStopped = true;
+    return {};
+  });
   (void)files::remove(file);
+  if (!installed && hasStopped && !context.ended()) bridge_.start();
   return installed;
 }
 

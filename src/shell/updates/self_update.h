@@ -17,7 +17,7 @@ class SelfUpdate {
   SelfUpdate(platform::Platform& platform, const ShellSettings& settings, BridgeSupervisor& bridge, Tasks& tasks)
       : platform_(platform), settings_(settings), bridge_(bridge), tasks_(tasks) {}
 
-  // Looks for one, asks the user, stops the bridge, downloads, verifies, installs and restarts. With
+  // Looks for one, asks the user, downloads, verifies, stops the bridge, installs and restarts. With
   // `interactive` it also says when there is nothing new. Waits for the user's answers, and for an update that is
   // under way.
   Result<> runDesktopUpdate(const Context& context, bool interactive);
@@ -36,6 +36,7 @@ class SelfUpdate {
   void showUpToDate();
   void showFailure(const std::string& what, const Error& reason);
   bool userWants(const Release& release);
+  bool userStopsAgents(const Release& release);
   Result<std::string> download(const Context& context, const Package& package) const;
   Result<> install(const Context& context, const Release& release);
 

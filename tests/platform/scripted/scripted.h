@@ -175,7 +175,9 @@ class ScriptedDesktop final : public Desktop {
   bool claimFirstInstance(std::vector<std::string> arguments,
                           std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string>)> handler) override;
-  Result<> installUpdate(const std::string& packageFile, const std::string& version) override {
+  Result<> installUpdate(const std::string& packageFile, const std::string& version,
+                         const std::function<Result<>()>& makeWay) override {
+    TRY(makeWay());
     return record_.addCall(fmt::format("install {} from {}", version, packageFile));
   }
 
