@@ -640,7 +640,8 @@ TEST(RemoteWebURL, IsThePageOfTheRepository) {
                         {"", ""}};
   for (auto [remote, page] : cases) EXPECT_EQ(remoteWebURL(remote), page) << remote;
   EXPECT_EQ(compareURL("https://git.test/app", "main", "b"), "https://git.test/app/compare/main...b?expand=1");
-  EXPECT_EQ(compareURL("https://gitlab.test/app", "main", "b"), "https://gitlab.test/app/-/compare/main...b");
+  EXPECT_EQ(compareURL("https://gitlab.test/app", "main", "fix/#1"),
+            "https://gitlab.test/app/-/compare/main...fix/%231");
 }
 
 }  // namespace
