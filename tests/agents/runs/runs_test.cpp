@@ -176,13 +176,17 @@ TEST_F(RunsTest, TellWhyTheirAgentFailed) {
 }
 
 TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
-  program("path/claude", "echo more >> code; printf '\\0\\1' > picture");
+  const std::string name = "a \"Größe\"\n.txt";
+  program("path/claude", "echo more >> code; printf '\\0\\1' > picture; echo new > '" + name + "'");
   git({"config", "--global", "diff.external", "echo"});
   git({"config", "--global", "diff.noprefix", "true"});
   auto run = start();
   follow(run);
+  EXPECT_EQ(look(run)["files"][0], name);
   write("patch", std::string(ask("GET", "/code-agent/patch?runId=" + run)["patch"]));
+  EXPECT_THAT(read("patch"), HasSubstr("Größe"));
   git({"apply", (home() / "patch").string()});
+  EXPECT_EQ(read("app/" + name), "new\n");
   EXPECT_EQ(read("app/code"), "first\nmore\n");
   EXPECT_EQ(read("app/picture"), std::string("\0\1", 2));
 }
