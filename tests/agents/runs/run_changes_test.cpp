@@ -266,8 +266,8 @@ TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
   }
   fs::remove(worktree / ".git");
   fs::rename(own, worktree / ".git");
-  EXPECT_THAT(look().error().text(), HasSubstr("cut its worktree off"));
-  EXPECT_THAT(collect(*run).error().text(), HasSubstr("cut its worktree off"));
+  EXPECT_THAT(look().error().text(), HasSubstr("its files are in " + worktree.string()));
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("its files are in " + worktree.string()));
   EXPECT_FALSE(fs::exists(trap));
   fs::rename(worktree / ".git", own);
   user.write(worktree / ".git", "gitdir: own");

@@ -344,6 +344,13 @@ TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
   EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
   auto promoted = fakes::call(runs.room(), "POST", "/code-agent/promote", R"({"RunID":")" + first + R"("})");
   EXPECT_THAT(promoted.body, HasSubstr("the run's repository isn't at " + repository.string()));
+
+  git({"clone", "-q", origin, repository}, home());
+  EXPECT_THAT(std::string(ask("GET", "/code-agent/patch?runId=" + first)["error"]), HasSubstr("its files are in "));
+  auto told = follow(start(thread));
+  auto place = told.find((worktreesFolder(*bridge->config()) / "lost/thread-42-").string());
+  ASSERT_NE(place, told.npos) << told;
+  EXPECT_EQ(read(told.substr(place, told.find('"', place) - place) + "/code"), "first\nmore\n");
 }
 
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {
