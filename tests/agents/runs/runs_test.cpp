@@ -129,6 +129,7 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   auto run = start();
   awaitWorking(run);
   EXPECT_TRUE(stop(run));
+  EXPECT_EQ(call("POST", "/code-agent/promote", fmt::format(R"({{"RunID":"{}"}})", run)).status, 200);
   EXPECT_THAT(follow(run), EndsWith("data: [DONE]\n\n"));
   EXPECT_EQ(look(run)["state"], "stopped");
   EXPECT_EQ(look(run).value("error", ""), "");
