@@ -34,7 +34,8 @@ TEST(Schema, StepsStayAsPeopleHaveThem) {
             "wiki: 1f5552ff0822e2e9\n"
             "wiki copies: e7819ab552b97152\n"
             "runtime: 79c2d10036f7c561\n"
-            "remote: 214b54f458896bb3\n")
+            "remote: 214b54f458896bb3\n"
+            "remote: f3bc2c19a2a35707\n")
       << "A step that people have stays as it is: what it lacks is a new one, which is added here.";
 }
 
@@ -43,7 +44,10 @@ TEST(Schema, TakesOverWhatWaitsInADamagedFile) {
     fakes::Folder folder;
     const auto file = folder.path() / "cache.db";
     auto database = fakes::need(Database::open(file));
-    fakes::need(database->prepare(schemas));
+    auto first = schemas;
+    if (isOfEarlierRelease)
+      for (auto& schema : first) schema.steps.resize(1);
+    fakes::need(database->prepare(first));
     std::vector<std::string> steps;
     const Query numbers = {"SELECT name FROM sqlite_schema WHERE ? AND name LIKE '%_step_%'", {isOfEarlierRelease}};
     fakes::need(database->read(Context(), numbers, into(steps, textOf(0))));

@@ -36,6 +36,10 @@ class RelayCloud {
     std::lock_guard lock(mutex_);
     listedID_ = id;
   }
+  void forgetOnce() {  // the next list is empty
+    std::lock_guard lock(mutex_);
+    isForgotten_ = true;
+  }
   std::string state() const {
     std::lock_guard lock(mutex_);
     return state_;
@@ -128,7 +132,7 @@ class RelayCloud {
     auto body = json::Value::parse(text, nullptr, false);
     std::unique_lock lock(mutex_);
     auto fits = [&](std::string_view call) { return path == fmt::format("{}/{}", hostID, call); };
-    if (path.empty()) return http::writeJSONText(reply, 200, list());
+    if (path.empty()) return http::writeJSONText(reply, 200, std::exchange(isForgotten_, false) ? "[]" : list());
     if (fits("heartbeat")) return take(heartbeats_, std::move(body), true, reply);
     if (fits("activate")) {
       bool isGood = isSignedBy(
@@ -219,6 +223,7 @@ class RelayCloud {
   std::condition_variable arrived_;
   std::string state_ = "paired";
   std::uint64_t listedID_ = hostID;
+  bool isForgotten_ = false;
   std::uint64_t last_ = 0;
   std::size_t claims_ = 0;
   std::vector<CommandEnvelope> offered_;

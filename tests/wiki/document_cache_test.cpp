@@ -160,8 +160,10 @@ TEST(Schema, BringsFilesWithoutNumbersUpToDate) {
   run("INSERT INTO pending_messages (conversation_id, role, content, created_at) VALUES ('1', 'user', 'Hello', '')");
 
   // The second time as builds left them that had today's tables, but no numbers yet.
+  auto first = schema();
+  first.steps.resize(1);
   for (int start = 0; start < 2; ++start) {
-    auto prepared = database->prepare({schema()});
+    auto prepared = database->prepare({first});
     ASSERT_TRUE(prepared) << prepared.error().text();
     std::vector<std::string> waiting;
     ASSERT_TRUE(database->read(Context(), {"SELECT content FROM pending_messages WHERE service IS NULL"},

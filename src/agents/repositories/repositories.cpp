@@ -14,7 +14,7 @@ constexpr std::size_t longestURL = 500;
 }  // namespace
 
 bool isCloneableGitURL(std::string_view url) {
-  static const re2::RE2 cloneURLRe(R"(^(https://|http://|ssh://|git://|git@)[\w.@:/~+-]+$)");
+  static const re2::RE2 cloneURLRe(R"(^(https://|http://|ssh://|git://|git@)[\w.@:/~+%&!,()-]+$)");
   return url.size() <= longestURL && re2::RE2::PartialMatch(url, cloneURLRe);
 }
 

@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"
+#include "http/message.h"
 
 namespace pelora::agents {
 
@@ -43,7 +44,7 @@ std::string gitRemoteHostPath(std::string_view url) {
   std::string address(url);
   if (auto colon = address.find(':'); colon != address.npos) address[colon] = '/';
   if (address.ends_with('/')) address.pop_back();
-  return text::lower(address);
+  return text::lower(http::percentDecode(address));
 }
 
 std::string repoLastSegment(std::string_view url) {
@@ -58,7 +59,7 @@ std::string repoSlug(std::string_view url) {
   for (auto* scheme : schemes) drop(url, scheme);
   drop(url, "git@");
   if (!signIn.empty()) url.remove_prefix(signIn.size() + 1);
-  return slugOf(url, 80, "repo");
+  return slugOf(http::percentDecode(url), 80, "repo");
 }
 
 fs::path cloneFolder(const Context& context, const fs::path& root, const std::string& name, std::string_view url) {

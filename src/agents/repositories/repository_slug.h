@@ -9,7 +9,7 @@
 // Names of remote repositories, and of the folders that hold their clones.
 namespace pelora::agents {
 
-// "host/org/repo", whatever form the address has, to compare two of them.
+// "host/org/my repo", whatever form the address has, to compare two of them.
 std::string gitRemoteHostPath(std::string_view url);
 
 // "repo" for "https://host/org/repo.git".

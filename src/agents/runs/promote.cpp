@@ -14,6 +14,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
+#include "http/message.h"
 #include "http/replies.h"
 
 namespace pelora::agents {
@@ -213,8 +214,10 @@ std::string remoteWebURL(std::string_view remote) {
 
 std::string compareURL(const std::string& web, std::string_view base, std::string_view branch) {
   if (web.empty()) return {};
-  if (web.find("gitlab.") != web.npos) return fmt::format("{}/-/compare/{}...{}", web, base, branch);
-  return fmt::format("{}/compare/{}...{}?expand=1", web, base, branch);
+  // "fix/#12" would end the address.
+  auto range = text::replaceAll(http::percentEncode(fmt::format("{}...{}", base, branch)), "%2F", "/");
+  if (web.find("gitlab.") != web.npos) return fmt::format("{}/-/compare/{}", web, range);
+  return fmt::format("{}/compare/{}?expand=1", web, range);
 }
 
 }  // namespace pelora::agents

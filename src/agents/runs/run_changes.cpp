@@ -174,7 +174,7 @@ Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, co
   TRY(reconcileRunWorktreeBranch(bridge, context, run, head));
   record = run.record();
   auto range = fmt::format("{}...refs/heads/{}", baseOf(context, folder, record), record.branch);
-  auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
+  auto stat = gitAnswer(context, folder, {"diff", "--no-color", "--stat", range, "--"});
   auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
   if (!names.succeeded()) names.output.clear();
   auto changed = listedNames(names.output);

@@ -37,7 +37,7 @@ bool mayBeOfAgent(const Context& context, const fs::path& repository, const std:
 // The packages for a worktree.
 struct Packages {
   PackageFolders users;  // those that the checkout has
-  bool areOld = false;  // the branch asks for others
+  bool areOld = false;   // the branch asks for others
 };
 
 // `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
@@ -80,8 +80,9 @@ Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord
   TRY(validateWorkspace(run.workspace));
   report(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
   const fs::path worktree = run.worktreeDir;
-  if (TRY(reviveWorktree(bridge, context, run, worktree))) return {};
-  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree);
+  if (TRY(reviveWorktree(bridge, context, run, worktree, report))) return {};
+  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree, report);
+  if (isThere(worktree)) return checkWorktree(*bridge.config(), context, run);  // tells where the files are
   return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
 }
 
@@ -124,7 +125,8 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   }));
   auto count = [&](const Context& own) { uncommitted = changesOfTheUser(own, run.workspace); };
   if (getsWorktree) TRY(beside.start("uncommitted changes", count));
-  run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));
+  run.worktreeDir =
+      TRY(isThread ? setupThreadWorkspace(bridge, context, run, report) : setupWorktree(bridge, context, run));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   if (!beside.finish(context)) return fail(context.cause());
   if (uncommitted > 0) {

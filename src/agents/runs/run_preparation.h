@@ -1,15 +1,9 @@
 #pragma once
 
-#include <functional>
-#include <string>
-
 #include "agents/runs/agent_run.h"
-#include "bridge/bridge.h"
+#include "agents/worktrees/worktrees.h"
 
 namespace pelora::agents {
-
-// Gets each step in words, for whoever follows the run.
-using ReportProgress = std::function<void(const std::string& step)>;
 
 // Prepares a run whose agent is to change something: finds its base branch, makes its worktree or goes on in the one
 // that it has, and brings packages that fit the branch. All is noted in the run's record. A worktree that has vanished

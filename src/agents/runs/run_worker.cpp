@@ -56,7 +56,7 @@ Result<> RunWorker::prepare() {
   auto run = run_->record();
   report(fmt::format("Asking {} in read-only mode", run.cli));
   if (!isThreadTurn(run)) return {};
-  run.worktreeDir = TRY(setupThreadWorkspace(bridge_, context_, run));
+  run.worktreeDir = TRY(setupThreadWorkspace(bridge_, context_, run, reportStep));
   run_->update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   return copyPackages(context_, run, reportStep);
 }

@@ -84,20 +84,22 @@ Result<> restoreThreadBranch(const Config& config, const Context& context, const
   return {};
 }
 
-Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
+Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree,
+                            const ReportProgress& report) {
   if (!TRY(hasBranch(context, run))) {
-    return makeWorktree(bridge, context, run, worktree, TRY(startPointOf(context, run)));
+    return makeWorktree(bridge, context, run, worktree, report, TRY(startPointOf(context, run)));
   }
   releaseBranch(*bridge.config(), context, run);
-  return makeWorktree(bridge, context, run, worktree);
+  return makeWorktree(bridge, context, run, worktree, report);
 }
 
-Result<fs::path> setupThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+Result<fs::path> setupThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run,
+                                     const ReportProgress& report) {
   auto lock = TRY(lockThreads(context, *bridge.config()));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
-  bool isThere = isWorktree(context, run, worktree) || TRY(reviveWorktree(bridge, context, run, worktree));
+  bool isThere = isWorktree(context, run, worktree) || TRY(reviveWorktree(bridge, context, run, worktree, report));
   TRY(isThere ? restoreThreadBranch(*bridge.config(), context, run, worktree)
-              : makeThreadWorktree(bridge, context, run, worktree));
+              : makeThreadWorktree(bridge, context, run, worktree, report));
   return worktree;
 }
 
@@ -120,11 +122,12 @@ bool isSameThread(const RunRecord& a, const RunRecord& b) {
          a.location == b.location && sameWorkspacePath(a.workspace, b.workspace);
 }
 
-Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
+Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run,
+                                      const ReportProgress& report) {
   TRY(checkBranchName(context, run.workspace, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
   auto folder = TRY(worksInCheckout(run) ? setupLocalCheckout(*bridge.config(), context, run)
-                                         : setupThreadWorktree(bridge, context, run));
+                                         : setupThreadWorktree(bridge, context, run, report));
   noteReferences(*bridge.config(), context, run);
   return folder;
 }

@@ -11,7 +11,8 @@ bool worksInCheckout(const RunRecord& run);  // of those, one in the user's
 bool isSameThread(const RunRecord& a, const RunRecord& b);
 
 // Switches that folder to the run's branch and returns it. Fails rather than lose uncommitted changes.
-Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run);
+Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run,
+                                      const ReportProgress& report = {});
 
 // The prefix of the names of a conversation's worktrees. It has one for each repository.
 std::string threadPrefix(std::uint64_t conversationID);

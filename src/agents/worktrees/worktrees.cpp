@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t longestPointer = 64 << 10;
 
 // Moves files out of a new worktree's place: they may be somebody's work.
-Result<> clearPlace(Bridge& bridge, const fs::path& place) {
+Result<> clearPlace(Bridge& bridge, const fs::path& place, const ReportProgress& report) {
   std::error_code failed;
   auto status = fs::symlink_status(place, failed);
   if (!fs::exists(status) || (fs::is_directory(status) && fs::is_empty(place, failed))) return {};
@@ -24,7 +24,10 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place) {
   auto kept = lost / fmt::format("{}-{}", place.filename().string(), randomHex(4));
   fs::rename(place, kept, failed);
   if (failed) return fail("{} is in the way: {}", place.string(), text::lower(failed.message()));
-  bridge.logf("[code-agent] what lay in {} is now in {}", place.string(), kept.string());
+  auto told = fmt::format("What lay in {} isn't of this repository, as after a new clone. It is now in {}",
+                          place.string(), kept.string());
+  bridge.logf("[code-agent] {}", told);
+  if (report) report(told);
   return {};
 }
 
@@ -188,14 +191,14 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
   const auto start = TRY(hasBranch(context, run)) ? "" : TRY(startRevisionOf(context, run));
-  TRY(makeWorktree(bridge, context, run, worktree, start));
+  TRY(makeWorktree(bridge, context, run, worktree, {}, start));
   noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
   return worktree;
 }
 
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
-                      const std::string& start) {
-  TRY(clearPlace(bridge, place));
+                      const ReportProgress& report, const std::string& start) {
+  TRY(clearPlace(bridge, place, report));
   auto made = addWorktree(*bridge.config(), context, run, place, start);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
@@ -204,9 +207,10 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   return made;
 }
 
-Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place) {
+Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
+                            const ReportProgress& report) {
   if (TRY(registrationOf(context, run.workspace, place)).empty()) return false;
-  TRY(clearPlace(bridge, place));
+  TRY(clearPlace(bridge, place, report));
   TRY(files::makeFolders(place, 0755));
   relink(context, run.workspace, place);
   auto restored = restoreFiles(context, run.workspace, place);
@@ -250,7 +254,8 @@ Result<> checkWorktree(const Config& config, const Context& context, const RunRe
     return fail("the run's repository isn't at {} any more", run.workspace);
   }
   if (!isThere(folder)) return fail("the run's worktree is gone");
-  return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
+  return fail("the run's worktree doesn't belong to the repository at {} any more; its files are in {}", run.workspace,
+              folder.string());
 }
 
 }  // namespace pelora::agents

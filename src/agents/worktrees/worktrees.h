@@ -1,11 +1,16 @@
 #pragma once
 
+#include <functional>
+
 #include "agents/run_record.h"
 #include "bridge/bridge.h"
 
 // The worktrees in which runs work. They lie in the bridge's data folder and belong to the user's repository, which
 // keeps all commits.
 namespace pelora::agents {
+
+// Gets each step in words, for whoever follows the run.
+using ReportProgress = std::function<void(const std::string& step)>;
 
 fs::path worktreesFolder(const Config& config);
 
@@ -35,13 +40,14 @@ void fastForward(const Context& context, const RunRecord& run);
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
 
 // Makes a worktree in `place`, with the run's branch, which is created at `start` unless that is empty. Files that lay
-// there are moved away.
+// there are moved away, and `report` tells where they are.
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
-                      const std::string& start = {});
+                      const ReportProgress& report, const std::string& start = {});
 
 // Restores a worktree whose folder has vanished or was cut off, with all that git still has of it, also commits on a
 // detached HEAD and in submodules. False when git doesn't know it any more.
-Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place);
+Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
+                            const ReportProgress& report);
 
 // Folders of packages in the run's worktree that git ignores, as paths below it.
 std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run);

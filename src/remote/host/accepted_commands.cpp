@@ -14,7 +14,8 @@ AcceptedCommand read(const Row& row, const Account& account) {
                       .expiresAt = row.time(5)},
           .operation = row.text(6),
           .runID = row.text(7),
-          .eventID = row.text(8)};
+          .eventID = row.text(8),
+          .untold = json::decode<std::vector<CommandEvent>>(row.text(9)).value_or(std::vector<CommandEvent>())};
 }
 
 }  // namespace
@@ -80,11 +81,11 @@ std::optional<bool> AcceptedCommands::isOpen(const CommandReference& command) co
 Result<> AcceptedCommands::accept(const AcceptedCommand& accepted) {
   const auto& command = accepted.command;
   TRY(database_.run({R"(INSERT OR REPLACE INTO remote_accepted_commands (service, tenant_id, user_id, host_id,
-                          command_id, session_id, envelope_id, digest, expires_at, operation, run_id, event_id)
-                        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
+                          command_id, session_id, envelope_id, digest, expires_at, operation, run_id, event_id, untold)
+                        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
                      {command.account.service, command.account.tenantID, command.account.userID, command.hostID,
                       command.commandID, command.sessionID, command.envelopeID, command.digest, command.expiresAt,
-                      accepted.operation, accepted.runID, accepted.eventID}}));
+                      accepted.operation, accepted.runID, accepted.eventID, json::encode(accepted.untold)}}));
   return {};
 }
 
@@ -109,7 +110,7 @@ Result<std::vector<AcceptedCommand>> AcceptedCommands::unreported(const Context&
   std::vector<AcceptedCommand> found;
   TRY(database_.read(context,
                      {R"(SELECT host_id, command_id, session_id, envelope_id, digest, expires_at, operation, run_id,
-                           event_id FROM remote_accepted_commands
+                           event_id, untold FROM remote_accepted_commands
                          WHERE service = ? AND tenant_id = ? AND user_id = ? AND event_id <> '' ORDER BY rowid)",
                       {account.service, account.tenantID, account.userID}},
                      into(found, [&](const Row& row) { return read(row, account); })));

@@ -20,6 +20,9 @@ struct AcceptedCommand {
   std::string operation;  // "project" or "assistant"
   std::string runID;      // of a project's
   std::string eventID;    // for the event of its end: the service takes the same one once
+
+  // What its agent had said last, and nobody had heard yet when this program was ended.
+  std::vector<CommandEvent> untold = {};
 };
 
 // The commands on which this machine works, in the database. After a kill, the next process does those anew that are

@@ -60,6 +60,14 @@ Result<> Host::remoteHostPostCommandEvent(const Context& context, const CommandR
   return postSignedEvent(context, command, TRY(signEvent(command, std::move(event))));
 }
 
+bool Host::tellCommandEvent(const Context& context, const CommandReference& command, const CommandEvent& event) const {
+  for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 10)) {
+    auto told = remoteHostPostCommandEvent(context, command, event);
+    if (told || !remoteAssistantTerminalEventRetryable(told.error())) return true;
+    if (!context.sleep(pause)) return false;
+  }
+}
+
 Result<CommandEvent> Host::signEvent(const CommandReference& command, CommandEvent event) const {
   event.signature = TRY(signBase64(eventPayload(command, event)));
   return event;

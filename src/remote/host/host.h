@@ -45,6 +45,9 @@ class Host {
   Result<> remoteHostPostCommandEvent(const Context& context, const CommandReference& command,
                                       CommandEvent event) const;
 
+  // Goes on until the service has taken it, or refused it for good. False when the context ended before.
+  bool tellCommandEvent(const Context& context, const CommandReference& command, const CommandEvent& event) const;
+
   // The same in two steps, for an event that is kept until the service has it. The second needs no digest.
   Result<CommandEvent> signEvent(const CommandReference& command, CommandEvent event) const;
   Result<> postSignedEvent(const Context& context, const CommandReference& command, const CommandEvent& event) const;

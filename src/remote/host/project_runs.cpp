@@ -162,10 +162,6 @@ Result<PreparedWork> ProjectRuns::prepared(const CommandReference& command, RunP
 void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
                         const std::shared_ptr<RunReporter>& reporter) {
   auto& bridge = host_.bridge();
-  {
-    std::lock_guard lock(mutex_);
-    reported_.insert(command.commandID);
-  }
   if (!bridge.config()->remoteAccessEnabled) run->stop();  // any more: it ends before its agent begins
   auto minutes = std::chrono::minutes(bridge.config()->remoteRunMaxMinutesOrDefault());
   auto started = runs_.start(bridge.context().within(minutes), run);
@@ -173,26 +169,34 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
     bridge.logf("[remote] {}: {}", run->id, started.error().text());
     reporter->finish();
   }
-  orLog("remote run's reports",
-        bridge.tasks().start("remote run", [=, this](const Context& context) { report(context, command, *reporter); }));
+  report(command, reporter);
 }
 
-void ProjectRuns::report(const Context& context, const CommandReference& command, RunReporter& reporter) {
-  reporter.work(context);
-  auto accepted = accepted_.unreported(context, command.account);
-  for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
-    if (one.command.commandID == command.commandID) reportEndOf(context, one);
-  }
-  std::lock_guard lock(mutex_);
-  reported_.erase(reported_.find(command.commandID));
+void ProjectRuns::reportMissingEnd(const CommandReference& command) {
+  auto reporter = std::make_shared<RunReporter>(host_, command);
+  reporter->finish();
+  report(command, reporter);
 }
 
-void ProjectRuns::reportMissingEnd(const Context& context, const AcceptedCommand& accepted) {
+// In a task of its own: the service may be away for long.
+void ProjectRuns::report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter) {
   {
     std::lock_guard lock(mutex_);
-    if (reported_.contains(accepted.command.commandID)) return;
+    if (!reported_.insert(command.digest).second) return;
   }
-  if (accepted_.isUnreported(accepted.command)) reportEndOf(context, accepted);
+  auto work = [=, this](const Context& context) {
+    auto untold = reporter->work(context);
+    auto accepted = accepted_.unreported(Context(), command.account);
+    for (auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
+      if (one.command.digest != command.digest) continue;
+      one.untold.insert(one.untold.end(), untold.begin(), untold.end());
+      if (!untold.empty()) orLog("an agent's last words", accepted_.accept(one));  // for the next process
+      reportEndOf(context, one);
+    }
+    std::lock_guard lock(mutex_);
+    reported_.erase(command.digest);
+  };
+  orLog("remote run's reports", host_.bridge().tasks().start("remote run", work));
 }
 
 void ProjectRuns::reportEndOf(const Context& context, const AcceptedCommand& accepted) {
@@ -201,8 +205,8 @@ void ProjectRuns::reportEndOf(const Context& context, const AcceptedCommand& acc
   auto record = run ? std::optional(run->record()) : std::nullopt;
   bool isCutOff = host_.bridge().context().ended();  // the next process tells that
   if (isCutOff || (record && record->running())) return;
-  auto told = postRunEnd(context, host_, accepted, resultOf(record ? &*record : nullptr, accepted.runID, since_));
-  if (told || !remoteAssistantTerminalEventRetryable(told.error())) accepted_.forget(accepted.command);
+  auto result = resultOf(record ? &*record : nullptr, accepted.runID, since_);
+  if (tellRunEnd(context, host_, accepted, result)) accepted_.forget(accepted.command);
 }
 
 bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command) {

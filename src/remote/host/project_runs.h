@@ -35,7 +35,7 @@ class ProjectRuns {
   std::size_t stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account = nullptr);
 
   // Tells how a run has ended of which the service hasn't heard that. Nothing for one that still runs.
-  void reportMissingEnd(const Context& context, const AcceptedCommand& accepted);
+  void reportMissingEnd(const CommandReference& command);
 
  private:
   using RunPointer = std::shared_ptr<agents::AgentRun>;
@@ -48,7 +48,7 @@ class ProjectRuns {
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
   void reportEndOf(const Context& context, const AcceptedCommand& accepted);
-  void report(const Context& context, const CommandReference& command, RunReporter& reporter);
+  void report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter);
 
   RunPointer remoteProjectCodeAgentRun(const CommandReference& command) const;
   long activeRemoteProjectCodeAgentRuns() const;
@@ -61,7 +61,7 @@ class ProjectRuns {
   AcceptedCommands& accepted_;
   const Time since_ = Time::now();
   std::mutex mutex_;
-  std::multiset<std::uint64_t> reported_;  // the commands whose runs still have a reporter
+  std::set<std::string> reported_;  // the digests of commands whose runs still have a reporter
 };
 
 }  // namespace pelora::remote

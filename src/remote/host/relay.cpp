@@ -135,10 +135,9 @@ void Relay::checkPairing(const Context& context, const Account& account, const s
 void Relay::reportEnds(const Context& context, const Account& account) {
   auto accepted = accepted_.unreported(context, account);
   orLog(context, "accepted remote commands", accepted);
-  const auto limit = context.within(requestTime);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
     if (starts_.isInProgress(one.command)) continue;
-    if (one.operation == "project" && !limit.ended()) projects_.reportMissingEnd(limit, one);
+    if (one.operation == "project") projects_.reportMissingEnd(one.command);
     if (one.operation == "assistant") assistant_.reportMissingEnd(one);
   }
   auto flushed = outbox_.flushDueRemoteAssistantOutbox(context.within(flushTime), account);

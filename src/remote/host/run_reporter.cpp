@@ -21,12 +21,17 @@ void RunReporter::output(std::string_view text) {
 
 void RunReporter::finish() { finished_.set(); }
 
-void RunReporter::work(const Context& context) {
-  while (!context.ended()) {
-    bool isLast = finished_.isSet();
+std::vector<CommandEvent> RunReporter::work(const Context& context) {
+  for (std::vector<CommandEvent> untold;;) {
+    bool isLast = finished_.isSet() || context.ended();
     auto text = takeLines(isLast);
-    if (text.empty() && isLast) return;
-    if (!text.empty()) post(context, std::move(text));
+    if (text.empty() && isLast) return untold;
+    CommandEvent event{.eventID = newRemoteHostRelayID(),
+                       .kind = "output",
+                       .content = sanitiseRemoteRunOutput(text),
+                       .state = "running",
+                       .occurredAt = Time::now()};
+    if (!event.content.empty() && !host_.tellCommandEvent(context, command_, event)) untold.push_back(std::move(event));
     if (!isLast) (void)finished_.await(context.within(pause_));
   }
 }
@@ -42,20 +47,6 @@ std::string RunReporter::takeLines(bool isLast) {
   auto text = waiting_.substr(0, line);
   waiting_.erase(0, line == waiting_.npos ? line : line + 1);
   return text.empty() && !waiting_.empty() ? "\n" : text;
-}
-
-void RunReporter::post(const Context& context, std::string text) {
-  CommandEvent event{.eventID = newRemoteHostRelayID(),
-                     .kind = "output",
-                     .content = sanitiseRemoteRunOutput(text),
-                     .state = "running",
-                     .occurredAt = Time::now()};
-  if (event.content.empty()) return;
-  for (auto pause = pause_;; pause = std::min<Duration>(2 * pause, 30s)) {
-    auto told = host_.remoteHostPostCommandEvent(context, command_, event);
-    // Once the run has ended, that is what people wait for.
-    if (told || !mayPass(told.error()) || finished_.await(context.within(pause)) || context.ended()) return;
-  }
 }
 
 CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since) {
@@ -74,22 +65,25 @@ CommandResult resultOf(const agents::RunRecord* finished, const std::string& run
   return result;
 }
 
-Result<> postRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
-                    const CommandResult& result) {
-  auto post = [&](std::string id, std::string kind, std::string content) {
-    return host.remoteHostPostCommandEvent(context, accepted.command,
-                                           {.eventID = std::move(id),
-                                            .kind = std::move(kind),
-                                            .content = std::move(content),
-                                            .state = result.state,
-                                            .occurredAt = Time::now(),
-                                            .result = result});
+bool tellRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
+                const CommandResult& result) {
+  auto events = accepted.untold;
+  auto add = [&](std::string id, std::string kind, std::string content) {
+    events.push_back({.eventID = std::move(id),
+                      .kind = std::move(kind),
+                      .content = std::move(content),
+                      .state = result.state,
+                      .occurredAt = Time::now(),
+                      .result = result});
   };
-  TRY(post(accepted.eventID, "state", result.summary));
-  if (result.state == "cancelled") return {};
-  // A name of its own, and the same one each time that this is told.
-  std::string next(accepted.eventID.rbegin(), accepted.eventID.rend());
-  return post(std::move(next), "checkpoint", "A bounded review checkpoint is available on the isolated branch.");
+  add(accepted.eventID, "state", result.summary);
+  if (result.state != "cancelled") {
+    // A name of its own, and the same one each time that this is told.
+    std::string next(accepted.eventID.rbegin(), accepted.eventID.rend());
+    add(std::move(next), "checkpoint", "A bounded review checkpoint is available on the isolated branch.");
+  }
+  return std::ranges::all_of(
+      events, [&](const auto& event) { return host.tellCommandEvent(context, accepted.command, event); });
 }
 
 }  // namespace pelora::remote

@@ -19,12 +19,11 @@ class RunReporter {
 
   // Posts whole lines until none is left after finish(), or the context ends. One without an end goes out when the
   // agent says no more, as before a long test. If the agent writes more than can be posted, the oldest lines are left
-  // out.
-  void work(const Context& context);
+  // out. Returns what the service doesn't have yet when the context ends.
+  std::vector<CommandEvent> work(const Context& context);
 
  private:
   std::string takeLines(bool isLast);
-  void post(const Context& context, std::string text);
 
   Host& host_;
   const CommandReference command_;
@@ -39,8 +38,8 @@ class RunReporter {
 // process did, was cut off with the process before rather than stopped by its user.
 CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since);
 
-// Posts it, with a checkpoint unless the run was cancelled.
-Result<> postRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
-                    const CommandResult& result);
+// Tells it behind the agent's last words, with a checkpoint unless the run was cancelled. False when the context ended
+// on the way.
+bool tellRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted, const CommandResult& result);
 
 }  // namespace pelora::remote

@@ -42,6 +42,9 @@ Database::Step firstStep() {
 
 }  // namespace
 
-Database::Schema schema() { return {.room = "remote", .steps = {firstStep()}}; }
+Database::Schema schema() {
+  return {.room = "remote",
+          .steps = {firstStep(), {"ALTER TABLE remote_accepted_commands ADD COLUMN untold TEXT NOT NULL DEFAULT ''"}}};
+}
 
 }  // namespace pelora::remote

@@ -232,11 +232,12 @@ TEST_F(RepositoriesTest, AreFoundWhereTheyHaveBeenPrepared) {
 }
 
 TEST(CloneableURLs, LeadToOtherMachines) {
-  for (auto url : {"git@host:org/repo.git", "https://host/org/repo", "ssh://host:22/~ann/c++"}) {
+  for (auto url : {"git@host:org/repo.git", "https://host/org/repo", "ssh://host:22/~ann/c++",
+                   "https://host/M%C3%BCller%20&%20S%C3%B6hne%20(2024)/app"}) {
     EXPECT_TRUE(isCloneableGitURL(url)) << url;
   }
-  for (auto url : {"file:///tmp/repo", "host/org/repo", "--upload-pack=x", "https://host/a b", "https://host/%41",
-                   "https://", "ext::sh -c x", "https://host/repo\n"}) {
+  for (auto url : {"file:///tmp/repo", "host/org/repo", "--upload-pack=x", "https://host/a b", "https://",
+                   "ext::sh -c x", "https://host/repo\n"}) {
     EXPECT_FALSE(isCloneableGitURL(url)) << url;
   }
   EXPECT_FALSE(isCloneableGitURL("https://host/" + std::string(488, 'a')));

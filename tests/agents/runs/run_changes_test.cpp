@@ -266,8 +266,8 @@ TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
   }
   fs::remove(worktree / ".git");
   fs::rename(own, worktree / ".git");
-  EXPECT_THAT(look().error().text(), HasSubstr("cut its worktree off"));
-  EXPECT_THAT(collect(*run).error().text(), HasSubstr("cut its worktree off"));
+  EXPECT_THAT(look().error().text(), HasSubstr("its files are in " + worktree.string()));
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("its files are in " + worktree.string()));
   EXPECT_FALSE(fs::exists(trap));
   fs::rename(worktree / ".git", own);
   user.write(worktree / ".git", "gitdir: own");
@@ -640,7 +640,8 @@ TEST(RemoteWebURL, IsThePageOfTheRepository) {
                         {"", ""}};
   for (auto [remote, page] : cases) EXPECT_EQ(remoteWebURL(remote), page) << remote;
   EXPECT_EQ(compareURL("https://git.test/app", "main", "b"), "https://git.test/app/compare/main...b?expand=1");
-  EXPECT_EQ(compareURL("https://gitlab.test/app", "main", "b"), "https://gitlab.test/app/-/compare/main...b");
+  EXPECT_EQ(compareURL("https://gitlab.test/app", "main", "fix/#1"),
+            "https://gitlab.test/app/-/compare/main...fix/%231");
 }
 
 }  // namespace

@@ -129,6 +129,7 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   auto run = start();
   awaitWorking(run);
   EXPECT_TRUE(stop(run));
+  EXPECT_EQ(call("POST", "/code-agent/promote", fmt::format(R"({{"RunID":"{}"}})", run)).status, 200);
   EXPECT_THAT(follow(run), EndsWith("data: [DONE]\n\n"));
   EXPECT_EQ(look(run)["state"], "stopped");
   EXPECT_EQ(look(run).value("error", ""), "");
@@ -176,13 +177,17 @@ TEST_F(RunsTest, TellWhyTheirAgentFailed) {
 }
 
 TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
-  program("path/claude", "echo more >> code; printf '\\0\\1' > picture");
+  const std::string name = "a \"Größe\"\n.txt";
+  program("path/claude", "echo more >> code; printf '\\0\\1' > picture; echo new > '" + name + "'");
   git({"config", "--global", "diff.external", "echo"});
   git({"config", "--global", "diff.noprefix", "true"});
   auto run = start();
   follow(run);
+  EXPECT_EQ(look(run)["files"][0], name);
   write("patch", std::string(ask("GET", "/code-agent/patch?runId=" + run)["patch"]));
+  EXPECT_THAT(read("patch"), HasSubstr("Größe"));
   git({"apply", (home() / "patch").string()});
+  EXPECT_EQ(read("app/" + name), "new\n");
   EXPECT_EQ(read("app/code"), "first\nmore\n");
   EXPECT_EQ(read("app/picture"), std::string("\0\1", 2));
 }
@@ -340,6 +345,13 @@ TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
   EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
   auto promoted = fakes::call(runs.room(), "POST", "/code-agent/promote", R"({"RunID":")" + first + R"("})");
   EXPECT_THAT(promoted.body, HasSubstr("the run's repository isn't at " + repository.string()));
+
+  git({"clone", "-q", origin, repository}, home());
+  EXPECT_THAT(std::string(ask("GET", "/code-agent/patch?runId=" + first)["error"]), HasSubstr("its files are in "));
+  auto told = follow(start(thread));
+  auto place = told.find((worktreesFolder(*bridge->config()) / "lost/thread-42-").string());
+  ASSERT_NE(place, told.npos) << told;
+  EXPECT_EQ(read(told.substr(place, told.find('"', place) - place) + "/code"), "first\nmore\n");
 }
 
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {

@@ -22,7 +22,7 @@ class ProjectRunsTest : public testing::Test, public RelayRooms {
       git config --global user.name Ann && git config --global user.email ann@example.com
       git init -q -b main "$HOME/app" && cd "$HOME/app" && echo first > code && git add . && git commit -qm First
       git config --global url."$HOME/app".insteadOf https://git.test/app)");
-    fakes::need(pelora::run(machine.patience, {.program = machine.home() / "setup"}).succeeded());
+    fakes::need(pelora::run(machine.patience, {.program = "./setup", .folder = machine.home()}).succeeded());
     cloud.replace("/code-agent/repo-token",
                   fakes::answers(200, R"({"Token": "t0ken", "RepoURL": "https://git.test/app"})"));
     machine.program("path/claude", R"(echo more >> code; echo "Token: abc123def in $HOME/app"; echo Done)");
@@ -132,6 +132,9 @@ TEST_F(ProjectRunsTest, EndWithTheirPairing) {
   machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
   service.send("project.code-agent.run", order);
   auto run = runs.registry().get(service.acknowledgements(1).at(0)["Result"]["BridgeRunID"].get<std::string>());
+  service.forgetOnce();
+  service.heartbeats(service.heartbeats().size() + 2);
+  EXPECT_TRUE(run->record().running() && !run->isStopping()) << "one list may be a mistake";
   cloud.replace("/remote-desktop-host/13/", fakes::answers(200, "{}"));
   service.setID(13);
   EXPECT_TRUE(run->awaitEnd(machine.patience));
@@ -155,6 +158,24 @@ TEST_F(ProjectRunsTest, TellTheirEndWhenTheyWereSwitchedOff) {
   switchAccess("true");
   cloud.replace(posting);
   EXPECT_EQ(eventsToTheEnd().back()["Result"]["State"], "cancelled");
+}
+
+// The service is away, and the user quits Pelora.
+TEST_F(ProjectRunsTest, LeaveTheirLastWordsToTheNextProcess) {
+  const std::string posting = "/remote-desktop-host/12/command/event";
+  cloud.replace(posting, fakes::answers(503));
+  service.send("project.code-agent.run", order);
+  auto run = runs.registry().get(service.acknowledgements(1).at(0)["Result"]["BridgeRunID"].get<std::string>());
+  EXPECT_TRUE(run->awaitEnd(machine.patience));
+  cloud.calls(posting, 1);
+  bridge.tasks().stop();
+  cloud.replace(posting);
+  auto left = fakes::need(AcceptedCommands(bridge.database()).unreported({}, accountOf(*bridge.config())));
+  ASSERT_EQ(left.size(), 1u);
+  EXPECT_TRUE(tellRunEnd(machine.patience, host, left[0], {.state = "cancelled", .summary = "The end"}));
+  std::string said;
+  for (const auto& event : service.events()) said += event["Content"].get<std::string>() + "\n";
+  EXPECT_THAT(said, AllOf(HasSubstr("\nDone\n"), EndsWith("\nThe end\n"))) << "without a checkpoint";
 }
 
 TEST(RunResults, TellWhetherSomebodyHasStoppedIt) {

@@ -42,6 +42,21 @@ TEST_F(RunReporterTest, TellsTheLastWordsBeforeALongSilence) {
   telling.join();
 }
 
+// Also when the run has ended meanwhile.
+TEST_F(RunReporterTest, TellsEachWordOnceTheServiceTakesIt) {
+  const std::string posting = "/remote-desktop-host/12/command/event";
+  cloud.replace(posting, fakes::answers(503));
+  std::thread returning([&] {
+    cloud.calls(posting, 3);
+    cloud.replace(posting);
+  });
+  EXPECT_THAT(told({"Nearly\nDone"}), ElementsAre("Nearly", "Done"));
+  returning.join();
+  auto calls = cloud.calls(posting);
+  EXPECT_EQ(json::Value::parse(calls.at(0).body)["Event"]["EventID"], service.events().at(0)["EventID"])
+      << "it may have taken the first one";
+}
+
 TEST_F(RunReporterTest, LeavesOutTheOldestOfTooMuch) {
   std::vector<std::string> pieces, expected;
   for (char letter = 'a'; letter <= 'p'; ++letter) {
