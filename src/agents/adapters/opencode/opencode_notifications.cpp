@@ -85,7 +85,8 @@ void OpencodeTurn::dispatch(const OpencodeEvent& event) {
 void OpencodeTurn::finish(std::string_view reply) {
   auto last = read<Reply>({std::string(reply)});
   const auto& error = last.info.error;
-  if (error && error->isAbort()) return events.emitOutcome("cancelled");
+  bool isOwnPrompt = last.info.role == "user";  // stopped before there was an answer
+  if (isOwnPrompt || (error && error->isAbort())) return events.emitOutcome("cancelled");
   if (error && !error->name.empty()) return finishFailed(errorOf(*error));
 
   auto answer = request.isStructured() ? textOf(last) : transcript_.wholeAnswer(last);
