@@ -375,6 +375,8 @@ TEST_F(Opencode, EndsATurnOnce) {
       {R"({"info":{"role":"user"},"parts":[{"type":"text","text":"Do it"}]})", {"status.changed cancelled"}},
       {R"({"info":{"error":{"name":"APIError","data":{"statusCode":429}}}})",
        {"error OpenCode is temporarily rate limited", "status.changed failed"}},
+      {R"({"info":{"error":{"name":"APIError","data":{"statusCode":402,"message":"No credits left"}}}})",
+       {"error OpenCode provider reported an error: No credits left", "status.changed failed"}},
       {"", {"error OpenCode request failed", "status.changed failed"}},
   };
   for (const auto& [reply, end] : cases) {

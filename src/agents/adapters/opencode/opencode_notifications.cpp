@@ -35,8 +35,10 @@ std::string ownNameOf(const std::string& tool, const runtime::ExecutionRequest& 
 }
 
 Error errorOf(const Trouble& trouble) {
-  auto status = trouble.name == "ProviderAuthError" ? 401 : read<TroubleData>(trouble.data).statusCode;
-  return Error(opencodeRefusal(status, "OpenCode provider reported an error"));
+  auto [status, reason] = read<TroubleData>(trouble.data);
+  auto text =
+      opencodeRefusal(trouble.name == "ProviderAuthError" ? 401 : status, "OpenCode provider reported an error");
+  return Error(text::isBlank(reason) ? text : sanitizeText(text + ": " + reason, eventTextLimit));
 }
 
 }  // namespace
