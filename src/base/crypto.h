@@ -48,7 +48,8 @@ Result<std::string> seal(std::string_view key, std::string_view text, std::strin
 Result<std::string> unseal(std::string_view key, std::string_view sealed, std::string_view owner = {});
 
 // The `size` bytes of a key file. A missing one is made, of random bytes or by `newKey`, once however many
-// processes start together. One of another length is refused and left alone: "invalid <name> length: 31".
+// processes start together. One of another length is left alone: `damagedKey`.
+inline constexpr ErrorKind damagedKey{"damaged key"};
 Result<std::string> loadOrCreateKey(const fs::path& file, std::string_view name, std::size_t size = 32,
                                     const std::function<std::string()>& newKey = {});
 

@@ -28,8 +28,9 @@ void allowPage(ResponseWriter& reply, std::string_view origin) {
   headers.set("Access-Control-Allow-Origin", origin.empty() ? "*" : std::string(origin));
   headers.set("Access-Control-Allow-Methods", "GET, POST, PUT, DELETE, OPTIONS");
   headers.set("Access-Control-Allow-Headers", "Content-Type, Authorization, X-Pelora-Conversation-Id");
-  headers.set("Access-Control-Expose-Headers",
-              "X-Pelora-Bridge-Owns-Persistence, Content-Range, Accept-Ranges, Content-Length");
+  headers.set(
+      "Access-Control-Expose-Headers",
+      "X-Pelora-Bridge-Owns-Persistence, X-Pelora-Conversation-Id, Content-Range, Accept-Ranges, Content-Length");
   headers.set("Access-Control-Max-Age", "300");
   headers.set("Vary", "Origin");
 }

@@ -64,7 +64,12 @@ Database::Step firstTables() {
 Database::Schema schema() { return {.room = "runtime", .steps = {firstTables()}}; }
 
 Result<std::string> loadOrCreateKey(const Config& config) {
-  return pelora::loadOrCreateKey(config.dataFolder() / "ai-runtime.key", "AI runtime key");
+  auto file = config.dataFolder() / "ai-runtime.key";
+  auto key = pelora::loadOrCreateKey(file, "AI runtime key");
+  if (key || !key.error().is(damagedKey)) return key;
+  // Without the old one agents only begin new sessions, and are told what was said before.
+  TRY(files::remove(file));
+  return pelora::loadOrCreateKey(file, "AI runtime key");
 }
 
 }  // namespace pelora::runtime

@@ -12,6 +12,11 @@ constexpr std::string_view continuation =
     "The previous run was interrupted. Check what is already done and finish the request without repeating it. A tool "
     "call that was aborted or interrupted has not been refused: make it again if it is still needed.";
 
+// Agents remember only whole messages.
+constexpr std::string_view alreadySaid =
+    "\n\nThe user has already got the beginning of your answer, which follows here. Write only the rest, from the "
+    "sentence on that broke off:\n\n";
+
 // Whether the turn can be continued. An agent that has sent no event may never have got the request, and would continue
 // an earlier one. A turn that has crashed one bridge shall not crash the next ones.
 bool canContinue(const AbandonedTurn& abandoned, const OutcomeFinder& told, const LiveTurn& turn) {
@@ -46,8 +51,9 @@ void Turns::continueTurn(const AbandonedTurn& abandoned, LiveTurns::Registration
   auto read = keepTrying(context, "read an interrupted turn", [&] { return readOutcome(context, abandoned); });
   if (!read) return;
   auto& told = *read;
-  for (const auto& begun : told.unfinishedAnswer()) {  // the agent says only the rest
-    if (store_.appendEvent(abandoned.at, begun)) told.add(begun);
+  const auto begun = told.unfinishedAnswer();
+  for (const auto& answer : begun) {
+    if (store_.appendEvent(abandoned.at, answer)) told.add(answer);
   }
   if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told);
   if (auto ended = told.certainOutcome()) return runner_.end(registration.turn(), *ended, told);
@@ -55,6 +61,7 @@ void Turns::continueTurn(const AbandonedTurn& abandoned, LiveTurns::Registration
   auto request = requestToContinue(abandoned, told, registration);
   auto turn = registration.turn();
   if (request) {
+    for (const auto& answer : begun) request->input.append(alreadySaid).append(answer.data.text);
     auto beginning = abandoned.turn.effectStarted ? Beginning::resumed : Beginning::fresh;
     return runner_.carryOut(turn, std::move(*request), beginning);
   }

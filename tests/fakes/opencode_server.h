@@ -13,8 +13,8 @@
 
 namespace pelora::fakes {
 
-// Passes for OpenCode's server: prompts wait until the test answers them, and events are those that the test tells.
-// Any thread may call.
+// Passes for OpenCode's server: prompts wait until the test answers or the client aborts them, and events are those
+// that the test tells. Any thread may call.
 class OpencodeServer {
  public:
   OpencodeServer() : server_([this](auto& request, auto& reply) { answer(request, reply); }) {
@@ -23,7 +23,8 @@ class OpencodeServer {
 
   std::string address() const { return fmt::format("http://127.0.0.1:{}", server_.port()); }
 
-  // What this page answers from now on; for another page than a prompt or the events.
+  // What this page answers from now on; for another page than a prompt or the events. Such an abort does nothing, as an
+  // early one.
   void set(const std::string& path, int status, std::string body = "true") {
     std::lock_guard lock(mutex_);
     pages_[path] = {status, std::move(body)};
@@ -53,18 +54,26 @@ class OpencodeServer {
     if (request.path == "/event") return tellEvents(request, reply);
     auto body = request.body().value_or("");
     bool isPrompt = request.path.ends_with("/message");
-    int number = isPrompt ? ++prompts_ : 0;  // before anybody hears of it
+    Event aborted;
+    int number = 0;
+    if (isPrompt) {  // before anybody hears of it
+      std::lock_guard lock(mutex_);
+      number = ++prompts_;
+      aborted_ = aborted;
+    }
     heard_.offer(request.method + " " + request.rawPath + (body.empty() ? "" : " " + body));
-    if (isPrompt) return answerPrompt(request, reply, number);
+    if (isPrompt) return answerPrompt(request, reply, number, aborted);
     std::lock_guard lock(mutex_);
     auto page = pages_.find(request.path);
     if (page != pages_.end()) return http::writeJSONText(reply, page->second.first, page->second.second);
+    if (request.path.ends_with("/abort")) aborted_.set();
     bool opens = request.path == "/session";
     http::writeJSONText(reply, 200, opens ? fmt::format(R"({{"id":"ses_{}"}})", ++sessions_) : "true");
   }
 
-  void answerPrompt(http::Request& request, http::ResponseWriter& reply, int number) {
-    auto answer = replies_.pop(request.context);
+  void answerPrompt(http::Request& request, http::ResponseWriter& reply, int number, const Event& aborted) {
+    auto answer = replies_.pop(request.context.endingWith(aborted));
+    if (!answer && aborted.isSet()) answer = R"({"info":{"error":{"name":"MessageAbortedError"}}})";
     if (!answer) return;
     // It takes the server a while to learn that a client is gone.
     if (number != prompts_) return void(replies_.offer(std::move(*answer)));
@@ -94,6 +103,7 @@ class OpencodeServer {
   int sessions_ = 0;
   std::atomic<int> prompts_ = 0;
   std::shared_ptr<Events> events_ = std::make_shared<Events>(0);  // of the last listener
+  Event aborted_;                                                 // of the last prompt
   Queue<std::string> heard_{100}, replies_{10};
   http::Server server_;  // last: it calls the rest
 };

@@ -279,7 +279,9 @@ TEST_F(StoreTest, NamesOfAgentSessionsAreSealed) {
   for (const auto& file : fs::directory_iterator(bridge.folder() / "data")) {
     EXPECT_EQ(files::read(file.path()).value_or("").find("thread-of"), std::string::npos);
   }
-  Store withAnotherKey(*bridge, std::string(32, 'k'));
+  auto keyFile = bridge->config()->dataFolder() / "ai-runtime.key";
+  need(files::replace(keyFile, ""));  // as a crash of the system may leave it
+  Store withAnotherKey(*bridge, need(loadOrCreateKey(*bridge->config())));
   EXPECT_EQ(need(withAnotherKey.nativeSessionRef(context, at)), "");
   need(store.setNativeSessionRef(at, ""));
   EXPECT_EQ(need(store.nativeSessionRef(context, at)), "");

@@ -88,6 +88,8 @@ TEST_F(TurnRecoveryTest, LaterTurnsKnowWhatThereIsOfAnAnswerThatWasCutOff) {
     auto daemon = start();
     daemon->startLoops();
     take(*daemon, session);
+    bool isTold = agent->told().back().ends_with("from the sentence on that broke off:\n\nOnce upon");
+    EXPECT_EQ(isTold, *rest != 0);
     agent->forgetful = true;
     daemon->ask("POST", session + "/turn", R"({"requestId":"r2","input":"Go on"})");
     auto known = fmt::format("User: hello\n\nAssistant: Once upon\n\n{}User: Go on", rest);

@@ -2,6 +2,7 @@
 
 #include "base/json_object.h"
 #include "base/text.h"
+#include "runtime/live_turns.h"
 
 namespace pelora::agents {
 
@@ -63,7 +64,8 @@ bool hasResult(const RunRecord& run) {
 
 void stopBuildReport(BuildReport& report, const Context& context) {
   report.stopped = true;
-  report.stopReason = context.cause().is(errors::timedOut) ? "time_limit" : "cancelled";
+  auto why = context.cause();
+  report.stopReason = why.is(errors::timedOut) ? "time_limit" : why.is(runtime::stoppedByUser) ? "cancelled" : "";
 }
 
 }  // namespace pelora::agents

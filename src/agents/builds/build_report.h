@@ -23,7 +23,7 @@ struct BuildReport {
   bool testsPassed = false, buildPassed = false;
   std::int64_t iterations = 0;
   bool stopped = false;
-  std::string stopReason;  // "time_limit" or "cancelled"; empty where the bridge was killed
+  std::string stopReason;  // "time_limit", or "cancelled" by the user; empty where it was cut off
   std::optional<BuildCheckResult> buildResult, testResult;
   std::string agentError;  // why an iteration couldn't go on
   std::string gateVerdict;

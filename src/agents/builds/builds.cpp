@@ -64,8 +64,9 @@ Result<> check(const BuildRequest& request) {
 
 // Whether the same attempt may be made again: it was cut off, as by a restart, or failed for a reason that may pass.
 bool mayGoOn(const RunRecord& run) {
-  if (run.state == RunState::stopped) return !hasResult(run);
-  return run.state == RunState::error && mayPass(withKindOfWords(Error(run.error)));
+  if (run.state != RunState::stopped) return run.state == RunState::error && mayPass(withKindOfWords(Error(run.error)));
+  auto report = json::decode<BuildReport>(run.report.text);
+  return !report || report->stopReason.empty();
 }
 
 Result<> choosePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {

@@ -92,7 +92,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
     auto found = verdicts.find(fmt::format("c{}", i + 1));
     if (found != verdicts.end()) {
       result.status = found->second.status;
-      result.reason = runtime::withoutSecrets(text::trim(found->second.reason));
+      result.reason = runtime::sanitizeTextValueForWorkspace(text::trim(found->second.reason), {task.folder});
     } else {
       result.reason = answer.content ? "no verdict returned" : "judge unavailable: model error";
     }

@@ -67,15 +67,15 @@ std::string_view withoutBullet(std::string_view line) {
   return line;
 }
 
-// Lines such as "- [major] no test".
-std::vector<ReviewFinding> findingsIn(std::string_view reply) {
+// Lines such as "- [major] no test". Others read them, who have files of the folder elsewhere.
+std::vector<ReviewFinding> findingsIn(std::string_view reply, const fs::path& folder) {
   std::vector<ReviewFinding> findings;
   for (auto line : text::split(reply, "\n")) {
     line = withoutBullet(text::trim(line));
     auto end = line.find(']');
     if (!line.starts_with('[') || end == line.npos || end < 2) continue;
     findings.push_back({severityOf(text::lower(text::trim(line.substr(1, end - 1)))),
-                        runtime::withoutSecrets(text::trim(line.substr(end + 1)))});
+                        runtime::sanitizeTextValueForWorkspace(text::trim(line.substr(end + 1)), {folder})});
   }
   return findings;
 }
@@ -117,7 +117,7 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
                            .byAnother = true});
   ReviewResult result{.reviewer = answer.evidence.selectedProvider, .degraded = answer.evidence.degraded};
   if (answer.content) {
-    result.findings = findingsIn(*answer.content);
+    result.findings = findingsIn(*answer.content, task.folder);
     result.verdict = verdictOf(*answer.content, result.findings);
   } else {
     result.error = answer.content.error();

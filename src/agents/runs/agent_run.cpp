@@ -1,6 +1,14 @@
 #include "agents/runs/agent_run.h"
 
+#include "runtime/live_turns.h"
+
 namespace pelora::agents {
+
+namespace {
+
+Error stopOfUser() { return Error("the user has stopped the run", runtime::stoppedByUser); }
+
+}  // namespace
 
 AgentRun::AgentRun(RunRecord record, RunInputs inputs)
     : id(record.id),
@@ -48,7 +56,7 @@ Context AgentRun::begin(const Context& parent) {
   place = 0;
   if (over_.isSet()) over_ = Event();  // else somebody waits for its end already
   task_.emplace(parent.child());
-  if (std::exchange(stopped_, false)) task_->cancel();
+  if (std::exchange(stopped_, false)) task_->cancel(stopOfUser());
   return *task_;
 }
 
@@ -60,7 +68,7 @@ bool AgentRun::stop() {
     task = task_;
     stopped_ = !task;
   }
-  if (task) task->cancel();
+  if (task) task->cancel(stopOfUser());
   return true;
 }
 

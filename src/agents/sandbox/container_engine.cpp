@@ -5,6 +5,7 @@
 #include "base/output_tail.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "base/times.h"
 
 namespace pelora::agents {
 
@@ -29,6 +30,9 @@ Result<std::string> askEngine(const Context& context, const std::string& program
   std::string version;
   for (const auto& question : questions) {
     auto answer = run(context.within(answerTime), {.program = program, .arguments = question});
+    if (!answer.status && answer.status.error().is(errors::timedOut)) {
+      return fail("it hasn't answered within {}, and may still be starting", durationText(answerTime));
+    }
     bool succeeded = answer.succeeded().has_value();
     if (!succeeded && !version.empty()) return fail("daemon not responding");
     if (!succeeded) return fail("{}", text::firstLine(whyFailed(answer)));

@@ -8,7 +8,8 @@ namespace pelora::agents {
 namespace {
 
 constexpr Duration engineStaysKnown = 8s;
-constexpr Duration patience = 4s;  // with an engine that has answered in that time before
+constexpr Duration patience = 4s;        // with an engine that has answered in that time before
+constexpr Duration firstPatience = 10s;  // a program may need so long after the start of the system
 
 std::string imageOf(const Config& config) {
   auto image = text::trim(config.sandboxImage);
@@ -85,8 +86,9 @@ Result<std::vector<std::string>> SandboxDriver::endLeftTurns(const Context& cont
 
 SandboxDriver::State SandboxDriver::state(const Context& context) {
   auto answer = state_.renew(engineStaysKnown);
-  if (state_.takes() < patience) (void)answer.await(context.within(patience));
-  return state_.last().value_or(State{{.error = "the container engine doesn't answer"}});
+  auto longest = state_.last() ? patience : firstPatience;
+  if (state_.takes() < longest) (void)answer.await(context.within(longest));
+  return state_.last().value_or(State{{.error = "the container engine hasn't answered yet"}});
 }
 
 SandboxDriver::State SandboxDriver::askEngine(const Context& context) const {

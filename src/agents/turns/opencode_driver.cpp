@@ -189,11 +189,11 @@ Result<> OpencodeDriver::attempt(const Context& context, const Work& work, int n
     return outcomeOf(*reply, bridge_, session, task);
   }
 
-  // Without this the agent would go on.
-  auto aborted = client.abort(Context().within(farewellTime), session);
-  if (server && !aborted && !isRefusal(aborted.error())) server->stop();
   const auto& error = reply.error();
-  if (!server && !aborted && aborted.error().is(errors::timedOut)) {
+  if (server) {
+    server->stop();
+  } else if (auto stopped = client.abort(Context().within(farewellTime), session);
+             !stopped && stopped.error().is(errors::timedOut)) {
     return fail(stillWorks, "{}\nopencode doesn't stop, and may still work", error.text());
   }
   std::string limit;

@@ -372,8 +372,11 @@ TEST_F(Opencode, EndsATurnOnce) {
   };
   const Case cases[] = {
       {R"({"info":{"error":{"name":"MessageAbortedError"}}})", {"status.changed cancelled"}},
+      {R"({"info":{"role":"user"},"parts":[{"type":"text","text":"Do it"}]})", {"status.changed cancelled"}},
       {R"({"info":{"error":{"name":"APIError","data":{"statusCode":429}}}})",
        {"error OpenCode is temporarily rate limited", "status.changed failed"}},
+      {R"({"info":{"error":{"name":"APIError","data":{"statusCode":402,"message":"No credits left"}}}})",
+       {"error OpenCode provider reported an error: No credits left", "status.changed failed"}},
       {"", {"error OpenCode request failed", "status.changed failed"}},
   };
   for (const auto& [reply, end] : cases) {
@@ -406,8 +409,10 @@ TEST_F(Opencode, StopsTheAgentWithItsTurn) {
   std::swap(turn, first);
   EXPECT_THAT(events(), ElementsAre("status.changed running", "status.changed cancelled"));
   std::swap(turn, first);
+  server.set("/session/ses_2/abort", 200);
   life.cancel();
-  EXPECT_EQ(server.heard(), "POST /session/ses_2/abort");
+  for (int early = 0; early < 2; ++early) EXPECT_EQ(server.heard(), "POST /session/ses_2/abort");
+  server.answerPrompt("{}");
   EXPECT_THAT(events(), ElementsAre("status.changed running", "status.changed cancelled"));
 }
 

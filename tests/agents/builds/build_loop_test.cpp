@@ -170,7 +170,7 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
     arrange();
     auto report = run();
     EXPECT_TRUE(report.stopped);
-    EXPECT_EQ(report.stopReason, "cancelled");
+    EXPECT_EQ(report.stopReason, "") << "only the user's stop is final";
     EXPECT_EQ(report.testsPassed, isJudged);
     EXPECT_EQ(report.criteria.has_value(), isJudged);
   }

@@ -189,7 +189,18 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   EXPECT_EQ(resume(next).state, RunState::done);  // the same attempt
   EXPECT_EQ(agent.tasks.size(), turns);
 
+  // Nor is one made again that the user has stopped.
+  agent.work = [&](auto& context, const TurnTask& task) {
+    runs.stopCodeAgentRun(patience, *runs.registry().get(task.run.id));
+    return context.sleep(1min);
+  };
+  next.continuationAttemptID = 6;
+  next.expectedWorkspaceFingerprint = inspect(done);
+  for (int times = 0; times < 2; ++times) EXPECT_EQ(resume(next).state, RunState::stopped);
+  EXPECT_EQ(agent.tasks.size(), ++turns);
+
   // Two of one attempt at once are told of its one end.
+  agent.work = [](auto&, const TurnTask&) { return Result<>(); };
   next.continuationAttemptID = 7;
   next.expectedWorkspaceFingerprint = inspect(done);
   auto other = std::async([&] { return resume(next).report.text; });

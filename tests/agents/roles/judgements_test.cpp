@@ -29,7 +29,8 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
     for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
     return all + (judgement.failure.empty() ? "judged" : "not judged");
   };
-  roles.answer = R"({"results":[{"id":"c1","status":"met","reason":" seen "},{"id":"c9","status":"met"}]})";
+  roles.answer = R"({"results":[{"id":"c1","status":"met","reason":" )" + task.folder.string() +
+                 R"(/seen "},{"id":"c9","status":"met"}]})";
   EXPECT_EQ(statuses(), "met seen, unmet no verdict, met handled au, met handled au, met handled au, judged");
   EXPECT_THAT(roles.questions.at(0).input,
               HasSubstr("ACCEPTANCE CRITERIA:\nc1: Users can merge two contacts\nc2: The"));
@@ -104,6 +105,9 @@ TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
     EXPECT_EQ(summarizeFindings(result.findings), findings);
     EXPECT_EQ(result.reviewer, "openai");
   }
+  roles.answer = "[minor] " + (task.folder / "a.cpp:3 calls /api/users").string();  // for others, elsewhere
+  EXPECT_EQ(summarizeFindings(runLifecycleReview(roles, context, task, "", {}, {}).findings),
+            "[minor] a.cpp:3 calls /api/users");
   EXPECT_THAT(roles.questions.at(0).input, HasSubstr("(from the base branch):\n(none provided)\n\nGIT DIFF UNDER"));
 }
 

@@ -44,6 +44,29 @@ Result<> listen(const Context& context, const OpencodeClient& client, const std:
   return {};
 }
 
+// The answer to the prompt. When the context ends first, this returns once the agent has stopped, if that can be had.
+Result<std::string> ask(const Context& context, const OpencodeClient& client, std::string_view sessionID,
+                        const OpencodePrompt& prompt) {
+  constexpr Duration stoppingTime = 10s, pause = 250ms;
+  if (context.ended()) return fail(context.cause());
+  Result<std::string> reply;
+  const Event answered;
+  Tasks prompting;
+  TRY(prompting.start("opencode prompt", [&](const Context& own) {
+    reply = client.prompt(own, sessionID, prompt);
+    answered.set();
+  }));
+  (void)answered.await(context);
+  auto isOver = [&] { return answered.isSet() && (reply || isRefusal(reply.error())); };
+  // An abort is lost until OpenCode has begun with the prompt, which may take it seconds.
+  auto stopping = Context().within(stoppingTime);
+  while (!isOver() && client.abort(stopping, sessionID) && !answered.await(stopping.within(pause))) {
+  }
+  prompting.stop();
+  if (context.ended()) return fail(context.cause());
+  return reply;
+}
+
 }  // namespace
 
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
@@ -76,7 +99,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   }));
   // What the agent asks before anybody listens is never heard. A server without events can still answer.
   (void)opened.await(context.within(openingTime));
-  auto reply = TRY(client.prompt(asking, sessionID, prompt));
+  auto reply = TRY(ask(asking, client, sessionID, prompt));
   if (onAnswer) onAnswer();
   // The last events may come after the answer, and then that the session is idle.
   auto lastEvents = context.within(lastEventsTime);

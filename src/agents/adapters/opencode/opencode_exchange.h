@@ -14,7 +14,7 @@ namespace pelora::agents {
 inline constexpr ErrorKind opencodeSilent{"OpenCode is silent"}, opencodeEndless{"OpenCode doesn't finish"};
 
 // Prompts the session and listens until the turn has ended, over as many connections as that takes. The answer is the
-// agent's last message, in JSON. When this fails, the agent may still be at work.
+// agent's last message, in JSON. When this fails, the agent has been told to stop.
 // `onEvent` gets what happens in all sessions of the folder, on one thread; when it fails, so does the prompt. After
 // `onAnswer` the turn is over, and only its last events may still come.
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,

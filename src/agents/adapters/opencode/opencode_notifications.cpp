@@ -35,8 +35,10 @@ std::string ownNameOf(const std::string& tool, const runtime::ExecutionRequest& 
 }
 
 Error errorOf(const Trouble& trouble) {
-  auto status = trouble.name == "ProviderAuthError" ? 401 : read<TroubleData>(trouble.data).statusCode;
-  return Error(opencodeRefusal(status, "OpenCode provider reported an error"));
+  auto [status, reason] = read<TroubleData>(trouble.data);
+  auto text =
+      opencodeRefusal(trouble.name == "ProviderAuthError" ? 401 : status, "OpenCode provider reported an error");
+  return Error(text::isBlank(reason) ? text : sanitizeText(text + ": " + reason, eventTextLimit));
 }
 
 }  // namespace
@@ -85,7 +87,8 @@ void OpencodeTurn::dispatch(const OpencodeEvent& event) {
 void OpencodeTurn::finish(std::string_view reply) {
   auto last = read<Reply>({std::string(reply)});
   const auto& error = last.info.error;
-  if (error && error->isAbort()) return events.emitOutcome("cancelled");
+  bool isOwnPrompt = last.info.role == "user";  // stopped before there was an answer
+  if (isOwnPrompt || (error && error->isAbort())) return events.emitOutcome("cancelled");
   if (error && !error->name.empty()) return finishFailed(errorOf(*error));
 
   auto answer = request.isStructured() ? textOf(last) : transcript_.wholeAnswer(last);

@@ -56,6 +56,7 @@ struct TroubleData {
 // A message or a session.
 struct Info {
   std::string id, sessionID, parentID;
+  std::string role;    // whose message it is: "user", "assistant"
   std::string mode;    // "compaction" for a summary that makes room
   std::string finish;  // why the model stopped: "stop", "length", "unknown" when its connection broke
   Tokens tokens;
@@ -66,6 +67,7 @@ struct Info {
     json("id", id);
     json("sessionID", sessionID);
     json("parentID", parentID);
+    json("role", role);
     json("mode", mode);
     json("finish", finish);
     json("tokens", tokens);

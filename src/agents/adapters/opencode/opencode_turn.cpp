@@ -9,8 +9,6 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr Duration farewellTime = 3s;
-
 Failure notActive() { return fail("OpenCode session is not active"); }
 
 }  // namespace
@@ -32,8 +30,6 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   auto onEvent = [this](const OpencodeEvent& event) { return translate(event); };
   auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.set(); });
   if (reply) return finish(*reply);
-  // Without this the server would go on.
-  (void)client_.abort(Context().within(farewellTime), sessionID);
   if (life.ended()) return events.emitOutcome("cancelled");
   finishFailed(opencodeError(reply.error()));
 }
