@@ -24,8 +24,9 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place, const ReportProgress&
   auto kept = lost / fmt::format("{}-{}", place.filename().string(), randomHex(4));
   fs::rename(place, kept, failed);
   if (failed) return fail("{} is in the way: {}", place.string(), text::lower(failed.message()));
-  auto told = fmt::format("What lay in {} isn't of this repository, as after a new clone. It is now in {}",
-                          place.string(), kept.string());
+  auto told = fmt::format(
+      "Earlier files in the worktree belong to another repository, as after a new clone. They are now in {}",
+      kept.string());
   bridge.logf("[code-agent] {}", told);
   if (report) report(told);
   return {};

@@ -47,7 +47,7 @@ Result<> Host::remoteHostAcknowledgeCommand(const Context& context, const Comman
   const auto body = json::encode(json::object("CommandID", command.commandID, "EnvelopeID", command.envelopeID,
                                               "EventID", id, "State", state, "OccurredAt", now, "Snapshot", snapshot,
                                               "Result", result, "Signature", signature));
-  for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 30)) {
+  for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 10)) {
     auto done = post(context, command, "ack", body);
     if (done) return done;
     bool isOver = !mayPass(done.error()) || Time::now() + pause > command.expiresAt;

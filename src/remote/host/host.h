@@ -23,7 +23,7 @@ bool remoteAssistantTerminalEventRetryable(const Error& failure);
 class Host {
  public:
   // Without an identity it can sign nothing, and so does nothing. `pause`: before something is told again that the
-  // service hasn't taken; each pause is twice as long as the last, up to 30 of these.
+  // service hasn't taken; each pause is twice as long as the last, up to 10 of these.
   Host(Bridge& bridge, std::optional<RemoteHostIdentity> identity, Duration pause = 1s)
       : bridge_(bridge), identity_(std::move(identity)), pause_(pause) {}
 

@@ -22,7 +22,8 @@ class ProjectRunsTest : public testing::Test, public RelayRooms {
       git config --global user.name Ann && git config --global user.email ann@example.com
       git init -q -b main "$HOME/app" && cd "$HOME/app" && echo first > code && git add . && git commit -qm First
       git config --global url."$HOME/app".insteadOf https://git.test/app)");
-    fakes::need(pelora::run(machine.patience, {.program = "./setup", .folder = machine.home()}).succeeded());
+    fakes::need(
+        pelora::run(machine.patience, {.program = machine.home() / "setup", .folder = machine.home()}).succeeded());
     cloud.replace("/code-agent/repo-token",
                   fakes::answers(200, R"({"Token": "t0ken", "RepoURL": "https://git.test/app"})"));
     machine.program("path/claude", R"(echo more >> code; echo "Token: abc123def in $HOME/app"; echo Done)");
