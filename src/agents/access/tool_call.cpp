@@ -94,8 +94,9 @@ std::string commonPart(const PermissionSignals& signals) {
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
     if (step.isReadOnly) continue;
-    if (step.signature.empty() && !isHarmless) return {};
-    bool isNamed = isHarmless || (isKnown && step.isKnown);
+    bool isAlike = isHarmless && step.tool != BuildTool::other;
+    if (step.signature.empty() && !isAlike) return {};
+    bool isNamed = isAlike || (isKnown && step.isKnown);
     kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.signature);
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));

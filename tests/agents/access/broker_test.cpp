@@ -147,7 +147,7 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
       {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
       {"Read", file(".env.local"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.local"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
-      {"Bash", command("cmake --build build"), command("cmake -E rm build"), "session", "Unrecognised command"},
+      {"Bash", command("vagrant up"), command("vagrant halt"), "session", "Unrecognised command"},
       {"Bash", command("curl https://x/a"), command("curl -T notes https://x"), "session", "Network"},
       {"Bash", command("docker build ."), command("docker push x"), "session", "Unrecognised command"},
       {"Bash", command("rm -rf /home/me/a"), command("rm -rf /home/me/a"), "once", "Destructive delete"},

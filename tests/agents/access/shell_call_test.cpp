@@ -66,6 +66,18 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "python3 -c 'import json,sys; print(json.load(sys.stdin)[\"a\"])' < a.json",
       "ruff check . && black --check .",
       "eslint 'src/**/*.{ts,tsx}' --fix",
+      "uv sync && uv run pytest tests/a_test.py -x",
+      "poetry run python manage.py test app.tests.test_upload",
+      "tox -e py311; nox -s lint; pre-commit run --all-files",
+      "mvn -q -B test -Dtest=ReleaseTest; mvn -pl deploy-service -am package",
+      "cd core && ../gradlew :upload-service:test --tests 'a.UploadTest' 2>&1 | tail -50",
+      "./gradlew assembleRelease --configuration releaseRuntime",
+      "cmake -S . -B build -DCMAKE_TOOLCHAIN_FILE=/usr/a.cmake && cmake --build build -j8 && ctest --test-dir build",
+      "dotnet test --filter Name~Deploy && dotnet publish -c Release -o out",
+      "bundle config set --local path vendor && bundle exec rspec spec/upload_spec.rb:12",
+      "mix deps.get && mix test && mix format",
+      "swift build -c release; cargo build --profile release -p upload-core",
+      "vendor/bin/phpunit --filter upload; composer run-script lint",
       // Looking around
       "ls -la src | head -50",
       "ls src/*.ts",
@@ -473,7 +485,21 @@ TEST(ShellCall, OneCommonCommandExcusesNoOther) {
                             "pnpm --filter web run deploy",
                             "git send-email a.patch",
                             "npx -y firebase@latest deploy",
-                            "npm run deploy:prod"};
+                            "npm run deploy:prod",
+                            "bundle exec cap production deploy",
+                            "mix hex.publish",
+                            "mvn -B -DskipTests clean test deploy",
+                            "./gradlew test :lib:publishPlugins",
+                            "./gradlew --no-daemon dockerPush",
+                            "poetry publish --build",
+                            "tox -e release",
+                            "dotnet nuget push a.nupkg",
+                            "bundle exec rails db:drop",
+                            "uv run python -c \"import os; os.remove('/home/me/a')\"",
+                            "cmake --install build",
+                            "ninja -C build install",
+                            "pre-commit install",
+                            "dotnet tool install -g a"};
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto"), "ask") << command;
 }
 
