@@ -160,7 +160,7 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
 }
 
 Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) {
-  auto signals = deriveSignals(tool, input, asker.worktreeDir);
+  auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules_.get(accountFor(asker)), asker.posture, signals);
   // Chats have no worktree. Of some not even the folder is known: what they write may lie anywhere.

@@ -373,7 +373,7 @@ void LineReader::changeFolder(std::string_view program, Words words) {
   auto places = placesOf(program, words).read;
   auto& variables = shells_.back().variables;
   auto next = has(words, back) ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
-  if (next != worktree_) call.surroundings += "cd " + next + " ";
+  if (next != variables["PWD"]) call.surroundings += "cd " + next + " ";
   variables["-"] = std::exchange(variables["PWD"], next);
 }
 

@@ -69,8 +69,8 @@ struct TurnTask {
   std::string place = {}, thread = "thread", runtime = "coding runtime";
 };
 
-// For questions of a run's agent to the user.
-Asker askerOf(const RunRecord& run, const RunInputs& inputs);
+// For questions of a run's agent, which works in `folder`, to the user.
+Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& folder);
 
 // Variables for the agent's program, in addition to those of its invocation.
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials);

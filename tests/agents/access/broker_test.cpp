@@ -171,6 +171,12 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
   }
 }
 
+TEST_F(BrokerTest, ThePackageBesideIsInTheWorktree) {
+  run.folder = "/w/repo/web";
+  EXPECT_TRUE(broker.verdictOn(run, "Bash", command("cd ../core && npm test")).allowed());
+  EXPECT_FALSE(broker.verdictOn(run, "Bash", command("cd ../../other && npm test")).allowed());
+}
+
 // Its user may look at another workspace meanwhile.
 TEST_F(BrokerTest, QuestionsBelongToTheAccountThatTheWorkBeganUnder) {
   run.account = bridge.account();
