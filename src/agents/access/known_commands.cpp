@@ -150,8 +150,8 @@ BuildTool buildToolOf(std::string_view program) {
   static const RE2 others(
       R"((?:\.{1,2}/)*(?:mvnw?|gradlew?)|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|cc|c\+\+|gcc|g\+\+|)"
       R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|pylint|dotnet|)"
-      R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|flutter|just|)"
-      R"(turbo|nx)");
+      R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
+      R"(flutter|just|turbo|nx)");
   if (RE2::FullMatch(program, common)) return BuildTool::common;
   return RE2::FullMatch(program, others) ? BuildTool::other : BuildTool::none;
 }

@@ -33,7 +33,7 @@ bool namesPlace(std::string_view text) {
 }
 
 bool isDevice(std::string_view place) {
-  static const RE2 device(R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
+  static const RE2 device(R"(/dev/(?:null|zero|u?random|std(?:in|out|err)|tty|fd/\d+))");
   return RE2::FullMatch(place, device);
 }
 
