@@ -1,5 +1,7 @@
 #include "agents/access/broker.h"
 
+#include <re2/re2.h>
+
 #include "agents/access/permission_tools.h"
 #include "base/json_object.h"
 #include "base/process.h"
@@ -65,6 +67,17 @@ const PermissionDecision allowedForSession = {
 std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals& signals) {
   auto subject = text::onOneLine(signals.subject);
   return subject.empty() ? ruling.reason : fmt::format("{} Asked for: {}", ruling.reason, subject);
+}
+
+// The commands that the user has agreed on are like "make", and so is whatever is added to them.
+std::string withoutAgreed(std::string line, const std::vector<std::string>& agreed) {
+  for (auto command : agreed) {
+    if (text::isBlank(command)) continue;
+    re2::RE2 inLine(fmt::format(R"re(((?:^|[;&|(\n])\s*(?:\w+=\S*\s+)*(?:timeout \S+ |time )?){}($|[\s;&|)]))re",
+                                re2::RE2::QuoteMeta(text::trim(command))));
+    re2::RE2::GlobalReplace(&line, inLine, R"(\1make\2)");
+  }
+  return line;
 }
 
 struct DecisionBody {
@@ -160,9 +173,17 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
 }
 
 Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) {
+  const auto rules = rules_.get(accountFor(asker));
   auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
-  auto ruling = evaluate(*rules_.get(accountFor(asker)), asker.posture, signals);
+  auto ruling = evaluate(*rules, asker.posture, signals);
+  auto line = signals.isIncomplete ? signals.command : withoutAgreed(signals.command, asker.agreedCommands);
+  if (ruling.verdict == PermissionVerdict::ask && line != signals.command) {
+    auto rest = input;
+    rest["command"] = {json::encode(line)};
+    auto rulingOnRest = evaluate(*rules, asker.posture, deriveSignals(tool, rest, asker.worktreeDir, asker.folder));
+    if (rulingOnRest.verdict == PermissionVerdict::allow) ruling = std::move(rulingOnRest);
+  }
   // Chats have no worktree. Of some not even the folder is known: what they write may lie anywhere.
   auto& reason = ruling.reason;
   for (std::string name : {"the isolated worktree", "the worktree"}) {

@@ -23,6 +23,7 @@ struct Asker {
   PermissionPosture posture = PermissionPosture::automatic;
   std::string worktreeDir;                               // without one, every path counts as outside
   std::string folder = {};                               // in it, where the agent has begun, if not at its top
+  std::vector<std::string> agreedCommands = {};          // by which the user has the work built and tested
   std::string needsInputURL = {}, needsInputToken = {};  // of the service, which calls a user who doesn't watch
   bool unattended = false;                     // a question that nobody sees on the stream is denied, not held
   Account account = {};                        // under which the work began; nobody's: whoever is signed in

@@ -8,6 +8,7 @@ Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& fol
           .posture = run.posture,
           .worktreeDir = run.folder(),
           .folder = folder.string(),
+          .agreedCommands = {run.buildCmd, run.testCmd},
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,

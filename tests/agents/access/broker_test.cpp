@@ -177,6 +177,23 @@ TEST_F(BrokerTest, ThePackageBesideIsInTheWorktree) {
   EXPECT_FALSE(broker.verdictOn(run, "Bash", command("cd ../../other && npm test")).allowed());
 }
 
+TEST_F(BrokerTest, WhatWasAgreedOnNeedsNoQuestion) {
+  run.agreedCommands = {"", "docker run -v \"$PWD:/src\" app sh -c 'cd /src && ./test'"};
+  const auto& agreed = run.agreedCommands[1];
+  const std::pair<std::string, bool> cases[] = {
+      {agreed, true},
+      {"cd core && CI=1 " + agreed + " tests/a.py 2>&1 | tail", true},
+      {agreed + " && vagrant up", false},
+      {agreed + " deploy", false},
+      {"cd ~/other && " + agreed, false},
+      {"docker run app", false},
+  };
+  for (const auto& [line, isFree] : cases)
+    EXPECT_EQ(broker.verdictOn(run, "Bash", command(line)).allowed(), isFree) << line;
+  run.posture = PermissionPosture::ask;
+  EXPECT_FALSE(broker.verdictOn(run, "Bash", command(agreed)).allowed());
+}
+
 // Its user may look at another workspace meanwhile.
 TEST_F(BrokerTest, QuestionsBelongToTheAccountThatTheWorkBeganUnder) {
   run.account = bridge.account();
