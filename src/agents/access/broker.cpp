@@ -71,13 +71,18 @@ std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals
 
 // The commands that the user has agreed on are like "make", and so is whatever is added to them.
 std::string withoutAgreed(std::string line, const std::vector<std::string>& agreed) {
-  for (auto command : agreed) {
+  for (const auto& command : agreed) {
     if (text::isBlank(command)) continue;
     re2::RE2 inLine(fmt::format(R"re(((?:^|[;&|(\n])\s*(?:\w+=\S*\s+)*(?:timeout \S+ |time )?){}($|[\s;&|)]))re",
                                 re2::RE2::QuoteMeta(text::trim(command))));
     re2::RE2::GlobalReplace(&line, inLine, R"(\1make\2)");
   }
   return line;
+}
+
+std::string inWords(const PermissionSignals& signals) {
+  auto what = signals.isShell() ? signals.command : fmt::format("{} {}", signals.tool, signals.subject);
+  return fmt::format("May the agent run `{}`?", text::cutCharacters(text::onOneLine(what), 200));
 }
 
 struct DecisionBody {
@@ -134,6 +139,16 @@ void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker&
 }
 
 }  // namespace
+
+void OpenQuestions::set(const std::string& question, bool isOpen) {
+  std::lock_guard lock(mutex_);
+  isOpen ? void(questions_.insert(question)) : void(questions_.erase(question));
+}
+
+std::string OpenQuestions::text() const {
+  std::lock_guard lock(mutex_);
+  return text::join({questions_.begin(), questions_.end()}, " ");
+}
 
 Room Broker::room(WhoAsks whoAsks) {
   Room room;
@@ -235,9 +250,11 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   auto generation = bridge_.generations().get(pending->grant.account, asker.genKey);
   auto isWatched = [generation] { return generation && generation->hasSubscribers(); };
   bool isAlone = asker.unattended && !isWatched();
+  auto words = runtime::withoutSecrets(question.question.value_or(inWords(question.signals)));
   {
     std::lock_guard lock(mutex_);
     if (allowlist_.contains(pending->grant)) return allowedForSession;
+    if (asker.questions) asker.questions->set(words, true);
     if (isAlone) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
     pending_.push_back(pending);
   }
@@ -255,6 +272,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
+  if (decision && asker.questions) asker.questions->set(words, false);
   if (decision) return *decision;
   if (!context.ended()) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
   return {.reason = "Run stopped before a decision was made."};

@@ -16,6 +16,17 @@
 
 namespace pelora::agents {
 
+// What an agent has asked and nobody has answered, in words for the user. Any thread may call.
+class OpenQuestions {
+ public:
+  void set(const std::string& question, bool isOpen);
+  std::string text() const;  // all that are open; empty for none
+
+ private:
+  mutable std::mutex mutex_;
+  std::set<std::string> questions_;
+};
+
 // The run or the chat whose agent asks.
 struct Asker {
   std::string genKey;      // of the generation on whose stream the user sees the question; for a run its id
@@ -29,6 +40,7 @@ struct Asker {
   Account account = {};                        // under which the work began; nobody's: whoever is signed in
   std::vector<std::string> neverUnasked = {};  // tools for which the user is asked each time, whatever the rules allow
   bool leavesSandbox = false;                  // this call runs outside the agent's own sandbox
+  std::shared_ptr<OpenQuestions> questions = {};  // notes them, where somebody wants to know
 };
 
 struct PermissionDecision {

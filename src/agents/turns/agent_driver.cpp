@@ -13,7 +13,8 @@ Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& fol
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,
           .account = run.account,
-          .neverUnasked = inputs.neverUnasked};
+          .neverUnasked = inputs.neverUnasked,
+          .questions = inputs.questions};
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

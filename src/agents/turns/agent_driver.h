@@ -22,6 +22,7 @@ struct RunInputs {
   std::vector<ChatImage> images;
   std::string earlier = {};  // begins the prompt of an agent that doesn't know the conversation, or has forgotten it
   Callback needsInput, terminalResult, lifecycleProfile;
+  std::shared_ptr<OpenQuestions> questions = std::make_shared<OpenQuestions>();
   bool unattended = false;                              // as of an Asker
   std::vector<std::string> neverUnasked = {};           // the same
   std::function<void(std::string_view line)> onOutput;  // from several threads

@@ -236,6 +236,7 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
 
 TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
   run.unattended = true;
+  run.questions = std::make_shared<OpenQuestions>();
   auto watched = ask("terraform apply");
   EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_TRUE(watched.get().allowed());
@@ -248,6 +249,7 @@ TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
   EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
   EXPECT_TRUE(ask("terraform apply").get().allowed()) << "as the user has said";
   EXPECT_NE(broker.askUser(patience, run, "Which?").answer, "") << "some agents fail without one";
+  EXPECT_EQ(run.questions->text(), "May the agent run `ansible all`? Which?");
 }
 
 // Whoever decides is told the truth: what was taken is what the asker gets, however close its caller hangs up.
