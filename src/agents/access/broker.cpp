@@ -1,5 +1,7 @@
 #include "agents/access/broker.h"
 
+#include <re2/re2.h>
+
 #include "agents/access/permission_tools.h"
 #include "base/json_object.h"
 #include "base/process.h"
@@ -67,6 +69,22 @@ std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals
   return subject.empty() ? ruling.reason : fmt::format("{} Asked for: {}", ruling.reason, subject);
 }
 
+// The commands that the user has agreed on are like "make", and so is whatever is added to them.
+std::string withoutAgreed(std::string line, const std::vector<std::string>& agreed) {
+  for (const auto& command : agreed) {
+    if (text::isBlank(command)) continue;
+    re2::RE2 inLine(fmt::format(R"re(((?:^|[;&|(\n])\s*(?:\w+=\S*\s+)*(?:timeout \S+ |time )?){}($|[\s;&|)]))re",
+                                re2::RE2::QuoteMeta(text::trim(command))));
+    re2::RE2::GlobalReplace(&line, inLine, R"(\1make\2)");
+  }
+  return line;
+}
+
+std::string inWords(const PermissionSignals& signals) {
+  auto what = signals.isShell() ? signals.command : fmt::format("{} {}", signals.tool, signals.subject);
+  return fmt::format("May the agent run `{}`?", text::cutCharacters(text::onOneLine(what), 200));
+}
+
 struct DecisionBody {
   std::string reqID, verdict, scope, answer;
   ToolInput updatedInput;
@@ -122,6 +140,16 @@ void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker&
 
 }  // namespace
 
+void OpenQuestions::set(const std::string& question, bool isOpen) {
+  std::lock_guard lock(mutex_);
+  isOpen ? void(questions_.insert(question)) : void(questions_.erase(question));
+}
+
+std::string OpenQuestions::text() const {
+  std::lock_guard lock(mutex_);
+  return text::join({questions_.begin(), questions_.end()}, " ");
+}
+
 Room Broker::room(WhoAsks whoAsks) {
   Room room;
   auto ask = [this, whoAsks = std::move(whoAsks)](http::Request& request, http::ResponseWriter& reply) {
@@ -160,9 +188,17 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
 }
 
 Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) {
-  auto signals = deriveSignals(tool, input, asker.worktreeDir);
+  const auto rules = rules_.get(accountFor(asker));
+  auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
-  auto ruling = evaluate(*rules_.get(accountFor(asker)), asker.posture, signals);
+  auto ruling = evaluate(*rules, asker.posture, signals);
+  auto line = signals.isIncomplete ? signals.command : withoutAgreed(signals.command, asker.agreedCommands);
+  if (ruling.verdict == PermissionVerdict::ask && line != signals.command) {
+    auto rest = input;
+    rest["command"] = {json::encode(line)};
+    auto rulingOnRest = evaluate(*rules, asker.posture, deriveSignals(tool, rest, asker.worktreeDir, asker.folder));
+    if (rulingOnRest.verdict == PermissionVerdict::allow) ruling = std::move(rulingOnRest);
+  }
   // Chats have no worktree. Of some not even the folder is known: what they write may lie anywhere.
   auto& reason = ruling.reason;
   for (std::string name : {"the isolated worktree", "the worktree"}) {
@@ -214,9 +250,11 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   auto generation = bridge_.generations().get(pending->grant.account, asker.genKey);
   auto isWatched = [generation] { return generation && generation->hasSubscribers(); };
   bool isAlone = asker.unattended && !isWatched();
+  auto words = runtime::withoutSecrets(question.question.value_or(inWords(question.signals)));
   {
     std::lock_guard lock(mutex_);
     if (allowlist_.contains(pending->grant)) return allowedForSession;
+    if (asker.questions) asker.questions->set(words, true);
     if (isAlone) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
     pending_.push_back(pending);
   }
@@ -234,6 +272,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
+  if (decision && asker.questions) asker.questions->set(words, false);
   if (decision) return *decision;
   if (!context.ended()) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
   return {.reason = "Run stopped before a decision was made."};

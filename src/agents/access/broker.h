@@ -16,17 +16,31 @@
 
 namespace pelora::agents {
 
+// What an agent has asked and nobody has answered, in words for the user. Any thread may call.
+class OpenQuestions {
+ public:
+  void set(const std::string& question, bool isOpen);
+  std::string text() const;  // all that are open; empty for none
+
+ private:
+  mutable std::mutex mutex_;
+  std::set<std::string> questions_;
+};
+
 // The run or the chat whose agent asks.
 struct Asker {
   std::string genKey;      // of the generation on whose stream the user sees the question; for a run its id
   std::string sessionKey;  // what the user allows for the session holds for all with this key: a run's conversation
   PermissionPosture posture = PermissionPosture::automatic;
   std::string worktreeDir;                               // without one, every path counts as outside
+  std::string folder = {};                               // in it, where the agent has begun, if not at its top
+  std::vector<std::string> agreedCommands = {};          // by which the user has the work built and tested
   std::string needsInputURL = {}, needsInputToken = {};  // of the service, which calls a user who doesn't watch
   bool unattended = false;                     // a question that nobody sees on the stream is denied, not held
   Account account = {};                        // under which the work began; nobody's: whoever is signed in
   std::vector<std::string> neverUnasked = {};  // tools for which the user is asked each time, whatever the rules allow
   bool leavesSandbox = false;                  // this call runs outside the agent's own sandbox
+  std::shared_ptr<OpenQuestions> questions = {};  // notes them, where somebody wants to know
 };
 
 struct PermissionDecision {

@@ -73,18 +73,12 @@ Rules acceptEditsRules() {
 }
 
 Rules autoRules() {
-  auto safeCommand = pattern(
-      R"(^\s*(?:\w+=\S*\s+)*(?:npm|pnpm|yarn|npx|node|deno|bun|go|make|cargo|rustc|python3?|pip3?|pytest|jest|vitest|)"
-      R"(eslint|prettier|tsc|ruff|black|gofmt|golangci-lint|ls|cat|head|tail|wc|pwd|echo|grep|rg|fd|find|mkdir|cp|mv|)"
-      R"(touch|sed|awk|sort|uniq|diff|)"
-      R"(git\s+(?:status|diff|add|log|branch|show|stash|restore|fetch|rev-parse))\b)");
   return {
       {{.tools = readOnlyTools}, allow, "Read-only."},
       {{.tools = videoAutoAllowTools}, allow, "Video Studio action within your Pelora workspace."},
       {{.tools = editTools, .pathScope = inside}, allow, "Edit contained to the worktree."},
       {{.network = true}, ask, "Network/web access is outward-facing."},
-      {{.tools = shell, .command = safeCommand}, allow, "Common build/test/dev command."},
-      {{.tools = shell, .isKnown = true}, allow, "Common build/test/dev command."},
+      {{.tools = shell, .isEveryday = true}, allow, "Common build/test/dev command."},
       {{.tools = shell}, ask, "Unrecognised command; confirm to run it."},
       {{}, ask, "Outward-facing action; confirm to proceed."},
   };

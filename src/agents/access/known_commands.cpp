@@ -42,7 +42,8 @@ std::vector<ShellWord> withoutInputs(Words words) {
 
 std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
   static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
-      beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)"), condition(R"(-\w\w+|[!(])");
+      beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)"), condition(R"(-\w\w+|[!(])"),
+      setting("(?s)(?:--exclude|-D).*");
   std::vector<ShellWord> places;
   bool isText = searchesFor(program);  // the first word is what is searched for
   bool isGit = program == "git", hasText = isText || isGit || isInterpreter(program);
@@ -54,27 +55,36 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
       isText = false;
     } else if (hasText && RE2::FullMatch(word.text, isGit ? beforeTextOfGit : beforeText, &value)) {
       isText = value.empty();
-    } else if (!isOption(word) || (start > 0 && !word.text.starts_with("--exclude"))) {
+    } else if (!isOption(word) || (start > 0 && !RE2::FullMatch(word.text, setting))) {
       places.push_back({word.text.substr(start), word.isFixed});
     }
   }
   return places;
 }
 
-// For commands that tell by one of these words what they do, as "npm run db:reset" and "npx wrangler --env prod
-// deploy". Two other words may stand in front, and options with their values.
-std::string telling(std::string_view words) {
-  constexpr std::string_view front =
-      R"((?:(?: \S+){0,2}|(?:(?: -\S+(?: [^-\s]\S*)?)* [^-\s]\S*){0,2}(?: -\S+ [^-\s]\S*)*))";
-  return fmt::format(R"((?s)(\S+{} (?:[^-\s/][^\s/]*[:-])?)(?:{})(?:[:_-][^.\s]*)?(?: .*)?)", front, words);
+// Names of tasks: "deploy", "db:reset", "hex.publish" or "uploadArchives", but not "upload.ts".
+std::string task(std::string_view verbs) {
+  return fmt::format(R"((?:[^-/\s][^/\s]*[:.-])?(?:{})(?:[A-Z:_-][^.\s]*)?)", verbs);
 }
 
-// Tests and packages may have any name: "npm test deploy", but not "make test deploy".
-bool says(const std::string& command, const RE2& what) {
-  static const RE2 named(R"((?s)(?:.* )?(?:(?:\w*t|j)est(?::\S*)?|i|install|add|view)(?: .*)?)");
-  std::string front;
-  if (command.starts_with("git ") || !RE2::FullMatch(command, what, &front)) return false;
-  return command.starts_with("make ") || !RE2::FullMatch(front, named);
+// Whether a command is told to do such a task. Packages, tests and kinds of builds may have any name: "npm test deploy"
+// and "cargo build --profile release", but not "make test deploy".
+bool says(const std::string& command, Words arguments, const RE2& task) {
+  static const RE2 takesTasks(R"((?s)(?:\S*/)?(?:make|ninja|just|rake|sbt|turbo|mvnw?|gradlew?) .*)");
+  static const RE2 beforeNames(R"((?:\w*t|j)est(?:[:.]\S*)?|\w*(?:spec|unit)|i|\w*install|add|require|view)");
+  static const RE2 beforeName(
+      "-(?:[cpwFP]|pl)|--(?:bin|config.*|filter|mode|package|preset|profile|project|workspace)");
+  bool takesNames = !RE2::FullMatch(command, takesTasks);
+  std::string before = command.substr(0, command.find(' '));
+  if (before == "git" || (takesNames && RE2::FullMatch(before, beforeNames))) return false;
+  for (const auto& [word, isFixed] : arguments) {
+    if (takesNames && RE2::FullMatch(word, beforeNames)) return false;
+    // ":web:publish" of Gradle, "//web:push" of Bazel
+    auto name = word.find_first_of(":/") == 0 ? word.substr(word.rfind(':') + 1) : word;
+    if (RE2::FullMatch(name, task) && !RE2::FullMatch(before, beforeName)) return true;
+    before = word;
+  }
+  return false;
 }
 
 // Programs for films take addresses in the place of files.
@@ -133,8 +143,21 @@ bool isInterpreter(std::string_view program) {
   return RE2::FullMatch(program, interpreter);
 }
 
+BuildTool buildToolOf(std::string_view program) {
+  static const RE2 common(
+      "npm|pnpm|yarn|npx|node|deno|bunx?|go|make|cargo|rustc|python[0-9.]*|pip[0-9.]*|pytest|jest|vitest|eslint|"
+      "prettier|tsc|ruff|black|gofmt|golangci-lint");
+  static const RE2 others(
+      R"((?:\.{1,2}/)*(?:mvnw?|gradlew?)|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|cc|c\+\+|gcc|g\+\+|)"
+      R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|pylint|dotnet|)"
+      R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
+      R"(flutter|just|turbo|nx)");
+  if (RE2::FullMatch(program, common)) return BuildTool::common;
+  return RE2::FullMatch(program, others) ? BuildTool::other : BuildTool::none;
+}
+
 bool hasCode(Words words) {
-  static const RE2 beforeCode("-[cep]|(?:--)?eval");
+  static const RE2 beforeCode("-[cepr]|(?:--)?eval");
   return has(words, beforeCode);
 }
 
@@ -166,7 +189,8 @@ Effect effectOf(const std::string& command) {
       " ");
   static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum)(?: .*)?)");
   static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
-                           R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)");
+                           R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*|)"
+                           "dotnet publish.*");
   auto words = text::split(command, " ");
   if (streams(command)) return Effect::unknown;
   if (text::isOneOf(words[0], changers) || RE2::FullMatch(command, changes)) return Effect::changes;
@@ -182,7 +206,7 @@ bool listsFiles(const std::string& command) {
 }
 
 // New branches and tags are in nobody's way.
-bool changesForAll(const std::string& command) {
+bool changesForAll(const std::string& command, Words arguments) {
   static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
   static const RE2 git(
       R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|(?:checkout|switch) (?:.* )?-[BC]|)"
@@ -191,17 +215,19 @@ bool changesForAll(const std::string& command) {
       R"(remote (?:add|remove|rm|rename|set-\S+)|)"
       R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune)|worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
   static const RE2 others(
-      R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
-  static const RE2 takesAway(telling("reset|drop|flush|kill|destroy"));
+      R"((?s)\S+ (?:(?:.* )?(?:--(?:location=)?global|(?:i|\w*install|add) (?:.* )?-g)|global|config set [^-]\S*|)"
+      R"(env -w|link)(?: .*)?|(?:cmake|meson|ninja|pre-commit|uv tool) (?:.* )?(?:--)?install(?: .*)?)");
+  static const RE2 takesAway(task("reset|drop|flush|kill|destroy|wipe|fresh"));
   if (command.starts_with("git ")) return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
-  return RE2::FullMatch(command, others) || says(command, takesAway);
+  return RE2::FullMatch(command, others) || says(command, arguments, takesAway);
 }
 
-bool reachesOut(const std::string& command) {
+bool reachesOut(const std::string& command, Words arguments) {
   static const RE2 calls(
       R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit))(?: .*)?)");
-  static const RE2 publishes(telling("(?:un)?publish|push|upload|deploy|release"));
-  return RE2::FullMatch(command, calls) || streams(command) || says(command, publishes);
+  static const RE2 publishes(
+      task(R"((?:un)?publish|push|upload|deploy|release|[a-z]\w*(?:Publish|Push|Upload|Deploy))"));
+  return RE2::FullMatch(command, calls) || streams(command) || says(command, arguments, publishes);
 }
 
 bool staysHere(const std::string& command) {

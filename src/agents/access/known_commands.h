@@ -5,14 +5,14 @@
 #include <string_view>
 #include <vector>
 
+#include "agents/access/shell_call.h"
 #include "base/shell_command.h"
 
 namespace re2 {
 class RE2;
 }
 
-// What single programs do with files, repositories and the network. Which builds and tests run unasked is in
-// default_ruleset.cpp. A command's text is as `ShellStep` has it.
+// What single programs do with files, repositories and the network. A command's text is as `ShellStep` has it.
 namespace pelora::agents {
 
 using Words = std::span<const ShellWord>;  // of a command, the program first
@@ -41,6 +41,8 @@ bool deletesMuch(std::string_view program, Words words);  // as "rm -r"
 bool isInterpreter(std::string_view program);  // "python3"
 bool hasCode(Words words);                     // one gets its script as an argument: "python3 -c '…'"
 
+BuildTool buildToolOf(std::string_view program);
+
 // What a command does to the files that it names: it only reads them, changes them, or may do anything, there and
 // elsewhere.
 enum class Effect { reads, changes, unknown };
@@ -56,10 +58,10 @@ Places placesOf(std::string_view program, Words words);
 bool listsFiles(const std::string& command);
 
 // Whether a command reaches all worktrees of a repository, or all that the user works on, databases and servers too.
-bool changesForAll(const std::string& command);
+bool changesForAll(const std::string& command, Words arguments);
 
 // Whether a command sends something to others, or fetches it from them.
-bool reachesOut(const std::string& command);
+bool reachesOut(const std::string& command, Words arguments);
 
 // Whether a command asks a server on this computer, as whoever builds one does all day.
 bool staysHere(const std::string& command);

@@ -29,7 +29,7 @@ struct RuleMatch {
   std::optional<bool> network;
   // Found anywhere in the shell line or in one of its commands; to be allowed, in each of them.
   std::shared_ptr<const re2::RE2> command;
-  bool isKnown = false;                                // of all commands of the shell line, as ShellStep has it
+  bool isEveryday = false;                             // all commands of the shell line are known, or build and test
   OutsideChange changesOutside = OutsideChange::none;  // as the signals have it
   std::int64_t sizeOver = 0;                           // bytes to be written
 };

@@ -33,7 +33,7 @@ bool namesPlace(std::string_view text) {
 }
 
 bool isDevice(std::string_view place) {
-  static const RE2 device(R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
+  static const RE2 device(R"(/dev/(?:null|zero|u?random|std(?:in|out|err)|tty|fd/\d+))");
   return RE2::FullMatch(place, device);
 }
 
@@ -235,9 +235,10 @@ void LineReader::runOnNames(Words words, const std::string& names) {
   run(all);
 }
 
-// Many programs run another one, as "sudo" and "npx" do. Only one that rules may forbid counts.
+// Many programs run another one, as "sudo" and "uv run" do. Only one that rules may forbid counts, or that has code.
 void LineReader::runFromArguments(Words words) {
-  while (words.size() > 1 && !isDelicate(programOf(words.front().text))) words = words.subspan(1);
+  auto counts = [](const std::string& program) { return isDelicate(program) || isInterpreter(program); };
+  while (words.size() > 1 && !counts(programOf(words.front().text))) words = words.subspan(1);
   if (words.size() < 2) return;
   auto wasArgument = std::exchange(isArgument_, true);
   run(words);
@@ -249,13 +250,13 @@ Effect LineReader::addStep(std::string_view program, Words arguments) {
   auto start = text.substr(0, 2000);  // the patterns take long
   auto effect = effectOf(start);
   bool isUnknown = effect == Effect::unknown && !staysHere(expanded(start)), isGit = program == "git";
-  if ((isUnknown || isGit) && changesForAll(start)) noteChange(OutsideChange::write);
-  if (isUnknown && reachesOut(start)) call.network = true;
+  if ((isUnknown || isGit) && changesForAll(start, arguments)) noteChange(OutsideChange::write);
+  if (isUnknown && reachesOut(start, arguments)) call.network = true;
   bool isKnown = !isUnknown || isArgument_ || isGit;
   bool hasInput = (isPiped_ && isUnknown) || isArgument_ || readsInput_ || line_.find('<') != line_.npos;
   auto signature = hasInput ? "" : isKnown ? text : signatureOf(program, arguments);
   bool isReadOnly = effect == Effect::reads && program != "source" && program != ".";
-  call.steps.push_back({std::move(text), isKnown, isReadOnly, std::move(signature)});
+  call.steps.push_back({std::move(text), isKnown, isReadOnly, buildToolOf(program), std::move(signature)});
   return effect;
 }
 
@@ -372,7 +373,7 @@ void LineReader::changeFolder(std::string_view program, Words words) {
   auto places = placesOf(program, words).read;
   auto& variables = shells_.back().variables;
   auto next = has(words, back) ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
-  if (next != worktree_) call.surroundings += "cd " + next + " ";
+  if (next != variables["PWD"]) call.surroundings += "cd " + next + " ";
   variables["-"] = std::exchange(variables["PWD"], next);
 }
 

@@ -31,12 +31,13 @@ std::vector<std::string> pathsIn(const ToolInput& input) {
   return paths;
 }
 
-void readCommand(const ToolInput& input, std::string_view worktreeDir, PermissionSignals& signals) {
-  auto given = textOf(input, "command"), folder = textOf(input, "cwd");
+void readCommand(const ToolInput& input, std::string_view worktreeDir, std::string_view folder,
+                 PermissionSignals& signals) {
+  auto given = textOf(input, "command"), other = textOf(input, "cwd");
   signals.command = withoutShell(given).value_or(given);
   signals.isIncomplete = text::isBlank(given) || runtime::isCutCommand(given);
-  signals.shell = readShellCall(signals.command, worktreeDir, folder);
-  if (folder != worktreeDir) signals.folder = folder;
+  signals.shell = readShellCall(signals.command, worktreeDir, other.empty() ? folder : other);
+  if (other != (folder.empty() ? worktreeDir : folder)) signals.folder = other;
   signals.network = signals.shell.network;
   if (signals.shell.touchesSecrets) signals.pathScopes.push_back(PathScope::secrets);
   signals.pathScopes.push_back(signals.shell.touchesOutside ? PathScope::outside : PathScope::inside);
@@ -94,8 +95,9 @@ std::string commonPart(const PermissionSignals& signals) {
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
     if (step.isReadOnly) continue;
-    if (step.signature.empty() && !isHarmless) return {};
-    bool isNamed = isHarmless || (isKnown && step.isKnown);
+    bool isAlike = isHarmless && step.tool != BuildTool::other;
+    if (step.signature.empty() && !isAlike) return {};
+    bool isNamed = isAlike || (isKnown && step.isKnown);
     kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.signature);
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
@@ -110,11 +112,12 @@ PathScope PermissionSignals::primaryScope() const {
   return pathScopes.empty() ? PathScope::inside : *std::ranges::max_element(pathScopes);
 }
 
-PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir) {
+PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir,
+                                std::string_view folder) {
   constexpr std::string_view webTools[] = {"webfetch", "web_fetch", "websearch", "web_search"};
   PermissionSignals signals{.tool = tool, .isIncomplete = text::isBlank(tool)};
   if (signals.isShell()) {
-    readCommand(input, worktreeDir, signals);
+    readCommand(input, worktreeDir, folder, signals);
     return signals;
   }
   bool isOfToolServer = tool.starts_with("mcp__");  // whose arguments may mean anything, so people see them all

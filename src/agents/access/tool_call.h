@@ -18,7 +18,7 @@ using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by th
 struct PermissionSignals {
   std::string tool;
   std::string command;        // of the shell tool: "npm test" for "bash -lc 'npm test'"
-  std::string folder;         // where it runs, if not at the top of the worktree
+  std::string folder;         // where it runs, if not where the agent has begun
   ShellCall shell;            // what that does
   std::string subject;        // of another tool: the files or the address that it is for, or all its arguments
   bool isIncomplete = false;  // a part of the call is missing here
@@ -31,8 +31,10 @@ struct PermissionSignals {
   PathScope primaryScope() const;  // the most delicate of all
 };
 
-// Arguments that are missing or of another type only leave signals empty.
-PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir);
+// `folder` is where the agent has begun, if not at the top of the worktree. Arguments that are missing or of another
+// type only leave signals empty.
+PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir,
+                                std::string_view folder = {});
 
 // What similar calls have in common, which the user can allow together for a session: "Bash:npm:inside-worktree". Empty
 // for a call that must be asked about each time. With `alone` only the very same call is similar.

@@ -26,7 +26,8 @@ std::string BuildReport::unfinished() const {
   auto add = [&](std::string_view what, std::string_view why = {}) {
     open += fmt::format("\n- {}{}", what, text::isBlank(why) ? "" : fmt::format(" ({})", text::onOneLine(why)));
   };
-  if (stopped) add(stopReason == "time_limit" ? "The time is up" : "The build was stopped");
+  std::string_view end = stopReason == "time_limit" ? "The time is up" : "The build was stopped";
+  if (stopped) add(agentError.empty() ? end : agentError);
   if (judgedCommit.empty()) {  // what was found before may have been mended since
     add("Nobody has tested and judged the last changes");
     return open;

@@ -62,14 +62,20 @@ Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
     auto done = commitAll(ending, "code-agent: " + run_->record().task);
     if (!done) committed = fail(done.error());
   }
+  auto unanswered = inputs_->questions->text();
+  if (!unanswered.empty()) {
+    unanswered = "Nobody has answered in time: " + unanswered;
+    if (report.stopReason == "time_limit") report.agentError = unanswered;
+  }
   auto run = run_->record();
   report.lifecycleEvidence = run.lifecycleEvidence;
   report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
   run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
   emitFrame(reportFrame(report));
   if (!hasBegun) return {};
-  const auto open = report.unfinished();
+  auto open = report.unfinished();
   if (!open.empty()) {
+    if (!unanswered.empty() && !report.stopped) open += "\n- " + unanswered;
     emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
   }
   auto told = finalizeDiff(bridge_, ending, *run_, emit_, open.empty() ? "" : run.startCommit);

@@ -100,9 +100,12 @@ RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected)
     return failedRun(std::move(error));
   }
   if (!isAsk() && context_.cause().is(errors::timedOut)) {
-    return {.state = RunState::error,
-            .error = uncollected.value_or(Error("remote run time limit reached", errors::timedOut)),
-            .event = runEvent("error", {.message = "Remote run time limit reached", .code = "code_agent_timeout"})};
+    auto unanswered = inputs_->questions->text();
+    auto why = unanswered.empty() ? "" : ", and nobody has answered: " + unanswered;
+    return {
+        .state = RunState::error,
+        .error = uncollected.value_or(Error("remote run time limit reached" + why, errors::timedOut)),
+        .event = runEvent("error", {.message = "Remote run time limit reached" + why, .code = "code_agent_timeout"})};
   }
   return {.state = uncollected ? RunState::error : RunState::stopped,
           .error = uncollected,

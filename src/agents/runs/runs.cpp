@@ -10,6 +10,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/json_object.h"
 #include "base/paths.h"
 #include "base/stray_processes.h"
@@ -131,7 +132,7 @@ std::optional<Asker> Runs::whoAsks(std::string_view runID) const {
   if (!run) return {};
   auto record = run->record();
   if (!record.running()) return {};
-  return askerOf(record, *run->inputs());
+  return askerOf(record, *run->inputs(), projectFolderOf(bridge_.context(), record));
 }
 
 std::shared_ptr<AgentRun> Runs::find(std::string_view id) const {

@@ -124,11 +124,7 @@ class Exchange {
     return session_.turn->resolveQuestion(context, {.requestID = question.requestID, .answer = answer});
   }
 
-  Asker asker() const {
-    auto asker = askerOf(task_.run, *task_.inputs);
-    asker.worktreeDir = task_.folder;
-    return asker;
-  }
+  Asker asker() const { return askerOf(task_.run, *task_.inputs, task_.folder); }
 
   Result<> outcome() const {
     if (!any_) return fail("runtime adapter returned an empty event stream");

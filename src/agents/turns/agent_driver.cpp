@@ -2,16 +2,19 @@
 
 namespace pelora::agents {
 
-Asker askerOf(const RunRecord& run, const RunInputs& inputs) {
+Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& folder) {
   return {.genKey = run.id,
           .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
           .posture = run.posture,
           .worktreeDir = run.folder(),
+          .folder = folder.string(),
+          .agreedCommands = {run.buildCmd, run.testCmd},
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,
           .account = run.account,
-          .neverUnasked = inputs.neverUnasked};
+          .neverUnasked = inputs.neverUnasked,
+          .questions = inputs.questions};
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

@@ -22,6 +22,7 @@ struct RunInputs {
   std::vector<ChatImage> images;
   std::string earlier = {};  // begins the prompt of an agent that doesn't know the conversation, or has forgotten it
   Callback needsInput, terminalResult, lifecycleProfile;
+  std::shared_ptr<OpenQuestions> questions = std::make_shared<OpenQuestions>();
   bool unattended = false;                              // as of an Asker
   std::vector<std::string> neverUnasked = {};           // the same
   std::function<void(std::string_view line)> onOutput;  // from several threads
@@ -69,8 +70,8 @@ struct TurnTask {
   std::string place = {}, thread = "thread", runtime = "coding runtime";
 };
 
-// For questions of a run's agent to the user.
-Asker askerOf(const RunRecord& run, const RunInputs& inputs);
+// For questions of a run's agent, which works in `folder`, to the user.
+Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& folder);
 
 // Variables for the agent's program, in addition to those of its invocation.
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials);

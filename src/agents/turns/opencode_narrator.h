@@ -23,7 +23,7 @@ class OpencodeNarrator {
   };
   OpencodeNarrator(const Context& context, Turn turn)
       : turn_(std::move(turn)),
-        asker_(askerOf(turn_.task.run, *turn_.task.inputs)),
+        asker_(askerOf(turn_.task.run, *turn_.task.inputs, turn_.task.folder)),
         transcript_(turn_.sessionID),
         answering_(context) {}
 

@@ -147,7 +147,7 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
       {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
       {"Read", file(".env.local"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.local"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
-      {"Bash", command("cmake --build build"), command("cmake -E rm build"), "session", "Unrecognised command"},
+      {"Bash", command("vagrant up"), command("vagrant halt"), "session", "Unrecognised command"},
       {"Bash", command("curl https://x/a"), command("curl -T notes https://x"), "session", "Network"},
       {"Bash", command("docker build ."), command("docker push x"), "session", "Unrecognised command"},
       {"Bash", command("rm -rf /home/me/a"), command("rm -rf /home/me/a"), "once", "Destructive delete"},
@@ -169,6 +169,29 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
     EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::deny}));
     EXPECT_FALSE(next.get().allowed());
   }
+}
+
+TEST_F(BrokerTest, ThePackageBesideIsInTheWorktree) {
+  run.folder = "/w/repo/web";
+  EXPECT_TRUE(broker.verdictOn(run, "Bash", command("cd ../core && npm test")).allowed());
+  EXPECT_FALSE(broker.verdictOn(run, "Bash", command("cd ../../other && npm test")).allowed());
+}
+
+TEST_F(BrokerTest, WhatWasAgreedOnNeedsNoQuestion) {
+  run.agreedCommands = {"", "docker run -v \"$PWD:/src\" app sh -c 'cd /src && ./test'"};
+  const auto& agreed = run.agreedCommands[1];
+  const std::pair<std::string, bool> cases[] = {
+      {agreed, true},
+      {"cd core && CI=1 " + agreed + " tests/a.py 2>&1 | tail", true},
+      {agreed + " && vagrant up", false},
+      {agreed + " deploy", false},
+      {"cd ~/other && " + agreed, false},
+      {"docker run app", false},
+  };
+  for (const auto& [line, isFree] : cases)
+    EXPECT_EQ(broker.verdictOn(run, "Bash", command(line)).allowed(), isFree) << line;
+  run.posture = PermissionPosture::ask;
+  EXPECT_FALSE(broker.verdictOn(run, "Bash", command(agreed)).allowed());
 }
 
 // Its user may look at another workspace meanwhile.
@@ -213,6 +236,7 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
 
 TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
   run.unattended = true;
+  run.questions = std::make_shared<OpenQuestions>();
   auto watched = ask("terraform apply");
   EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .scope = "session"}));
   EXPECT_TRUE(watched.get().allowed());
@@ -225,6 +249,7 @@ TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
   EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
   EXPECT_TRUE(ask("terraform apply").get().allowed()) << "as the user has said";
   EXPECT_NE(broker.askUser(patience, run, "Which?").answer, "") << "some agents fail without one";
+  EXPECT_EQ(run.questions->text(), "May the agent run `ansible all`? Which?");
 }
 
 // Whoever decides is told the truth: what was taken is what the asker gets, however close its caller hangs up.

@@ -203,6 +203,8 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"./gradlew test --tests A 2>&1 | tail -5", "./gradlew test --tests B | grep FAIL", true},
       {"ctest --test-dir build -R a", "ctest --test-dir build -R b --output-on-failure", true},
       {"mvn -q test -Dtest=A", "mvn -q test -Dtest=B", true},
+      {"./gradlew test", "./gradlew installDebug", false},
+      {"cmake --build build", "cmake -E rm build", false},
       {"clang-format -i a.cpp", "clang-format -i b.cpp", true},
       {"gh pr view 1", "gh pr view 2", true},
       {"ffmpeg -i a.mp4 b.mp4", "ffmpeg -ss 5 -i c.mp4 -an d.mp4", true},

@@ -266,6 +266,23 @@ TEST_F(BuildsTest, TellFirstWhatIsMissing) {
   EXPECT_THAT(toldOf(build(wanted)), testing::Not(HasSubstr("Proposed changes"))) << "there are none";
 }
 
+TEST_F(BuildsTest, NameTheQuestionThatNobodyHasAnswered) {
+  auto limited = context.child();
+  agent.work = [&](const Context& working, const TurnTask& task) {
+    std::jthread clock([&] {
+      while (!broker.isAsking(task.run.id)) fakes::need(patience.sleep(1ms));
+      limited.cancel(Error("context deadline exceeded", errors::timedOut));
+    });
+    auto asker = *runs.whoAsks(task.run.id);
+    return broker.ask(working, asker, "Bash", {{"command", {R"("vagrant up")"}}}).allowed() ? Result<>() : fail("no");
+  };
+  auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
+  const std::string reason = "Nobody has answered in time: May the agent run `vagrant up`?";
+  EXPECT_THAT(toldOf(ended), HasSubstr("This build isn't finished:\n- " + reason));
+  EXPECT_EQ(reportOf(ended)["agentError"], reason);
+  EXPECT_EQ(ended.state, RunState::stopped);
+}
+
 TEST_F(BuildsTest, HaveNothingMendedWhereNobodyCouldReview) {
   auto wanted = request();
   wanted.caps.maxReviewRemediations = 2;
