@@ -25,6 +25,9 @@ Variables claudeVariables() {
       // Also reads the CLAUDE.md of folders that are named with "--add-dir", where a repository's settings don't count.
       {"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1"},
       {"CLAUDE_CODE_DISABLE_BACKGROUND_TASKS", "1"},  // they would end with the turn
+      // Its own limits, two minutes and at most ten, end tests and films.
+      {"BASH_DEFAULT_TIMEOUT_MS", "600000"},
+      {"BASH_MAX_TIMEOUT_MS", "86400000"},
   };
 }
 
