@@ -32,7 +32,6 @@ inline constexpr std::string_view sandboxImage = "pelora.tovrin.com/sandbox:1";
 inline constexpr std::string_view webViewHost = "pelora-app.localhost";
 inline constexpr std::string_view frameworkHost = "webview.localhost";
 inline constexpr std::string_view developmentHost = "localhost:3001";
-inline constexpr std::uint16_t developmentPort = 3001;
 inline constexpr std::string_view serviceHost = "pelora.tovrin.com";
 
 // The origins of all pages that may call the bridge, in lower case.

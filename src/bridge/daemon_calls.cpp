@@ -26,7 +26,7 @@ Result<std::string> addressOf(Bridge& bridge, std::string_view path) {
   bridge.configuration().refresh();  // the daemon may have started again, on another port
   auto port = bridge.config()->bridgePort;
   if (port == 0) return fail(noDaemon, "no daemon has run yet");
-  if (http::listenerAt(std::uint16_t(port)) != http::Listener::ours) {
+  if (!http::isOurPort(std::uint16_t(port))) {
     return fail("the daemon has left port {}", port);  // another user's program may be there
   }
   return fmt::format("http://127.0.0.1:{}{}", port, path);

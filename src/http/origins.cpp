@@ -1,12 +1,10 @@
 #include "http/origins.h"
 
 #include <algorithm>
-#include <atomic>
 
+#include "base/process.h"
 #include "base/product_settings.h"
-#include "base/standard_error.h"
 #include "base/text.h"
-#include "http/peer_owners.h"
 
 namespace pelora::http {
 
@@ -34,18 +32,7 @@ bool desktopSetupOriginAllowed(std::string_view origin) {
   return isPage(page) && page != product::serviceOrigin;
 }
 
-bool developmentPageAllowed() {
-  constexpr auto port = product::developmentPort;
-  // A browser may take "localhost" for either address: one that is foreign is enough.
-  bool allowed = std::max(listenerAt(port), listenerAt(port, AF_INET6)) == Listener::ours;
-  static std::atomic<bool> refused = false;
-  if (!refused.exchange(!allowed) && !allowed) {
-    writeToStandardError(
-        fmt::format("http: pages from {} are refused: no server of this user listens there, or another user's does",
-                    product::developmentHost));
-  }
-  return allowed;
-}
+bool developmentPageAllowed() { return !environmentVariable("PELORA_DEVELOPMENT").empty(); }
 
 bool webSocketOriginAllowed(std::string_view origin, std::string_view requestHost) {
   auto page = normalized(origin);

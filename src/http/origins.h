@@ -13,8 +13,7 @@ bool terminalOriginAllowed(std::string_view origin);
 bool permissionOriginAllowed(std::string_view origin);
 bool desktopSetupOriginAllowed(std::string_view origin);
 
-// Port 3001 counts only while a server of ours listens there. At other times any user of this machine may, and show the
-// user a page.
+// Port 3001 counts only for those who develop the web application: other people run other things there.
 bool developmentPageAllowed();
 
 // For WebSocket handshakes: none, the request's own host, or the host of one of these pages.

@@ -44,13 +44,12 @@ void put(const sockaddr_storage& from, __be32 (&address)[4], __be16& port) {
   if (from.ss_family == AF_INET6) std::memcpy(address, &six.sin6_addr, sizeof six.sin6_addr);
 }
 
-sockaddr_storage loopback(std::uint16_t port, sa_family_t family) {
+sockaddr_storage loopback(std::uint16_t port) {
   sockaddr_storage address{};
-  address.ss_family = family;
+  address.ss_family = AF_INET;
   auto& four = reinterpret_cast<sockaddr_in&>(address);
-  four.sin_port = htons(port);  // at the same place in both
-  if (family == AF_INET) four.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  if (family == AF_INET6) reinterpret_cast<sockaddr_in6&>(address).sin6_addr = in6addr_loopback;
+  four.sin_port = htons(port);
+  four.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   return address;
 }
 
@@ -73,9 +72,7 @@ Result<uid_t> PeerOwners::ownerOf(const Descriptor& connection) {
   return ask(addressOf(connection, ::getpeername), addressOf(connection, ::getsockname));
 }
 
-Result<uid_t> PeerOwners::ownerOfListener(std::uint16_t port, sa_family_t family) {
-  return ask(loopback(port, family), {}, true);
-}
+Result<uid_t> PeerOwners::ownerOfListener(std::uint16_t port) { return ask(loopback(port), {}, true); }
 
 // Who has the socket that is bound to `end` and connected to `otherEnd`, or listens.
 Result<uid_t> PeerOwners::ask(const sockaddr_storage& end, const sockaddr_storage& otherEnd, bool listens) {
@@ -105,11 +102,11 @@ Result<uid_t> PeerOwners::ask(const sockaddr_storage& end, const sockaddr_storag
   return answer.socket.idiag_uid;
 }
 
-Listener listenerAt(std::uint16_t port, sa_family_t family) {
+bool isOurPort(std::uint16_t port) {
   auto owners = PeerOwners::open();
-  if (!owners) return Listener::ours;
-  auto owner = owners->ownerOfListener(port, family);
-  return !owner ? Listener::none : isOurs(*owner) ? Listener::ours : Listener::foreign;
+  if (!owners) return true;
+  auto owner = owners->ownerOfListener(port);
+  return owner && isOurs(*owner);
 }
 
 }  // namespace pelora::http

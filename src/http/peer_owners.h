@@ -20,7 +20,7 @@ class PeerOwners {
   Result<uid_t> ownerOf(const Descriptor& connection);
 
   // Fails when nobody listens at that port of the loopback address.
-  Result<uid_t> ownerOfListener(std::uint16_t port, sa_family_t family);
+  Result<uid_t> ownerOfListener(std::uint16_t port);
 
  private:
   explicit PeerOwners(Descriptor system) : system_(std::move(system)) {}
@@ -30,9 +30,8 @@ class PeerOwners {
   std::uint32_t questions_ = 0;
 };
 
-// Who listens at a port of this machine's loopback address. Any user may take one that a program of ours has left.
-// Where the system can't tell, it is ours.
-enum class Listener { none, ours, foreign };
-Listener listenerAt(std::uint16_t port, sa_family_t family = AF_INET);
+// Whether a program of ours listens at a port of this machine's loopback address. Any user may take one that it has
+// left. True where the system can't tell.
+bool isOurPort(std::uint16_t port);
 
 }  // namespace pelora::http

@@ -35,18 +35,14 @@ TEST(PeerOwners, TellWhoHasTheOtherEnd) {
   }
 }
 
-TEST(Listener, TellsWhoseServerHasAPort) {
-  for (auto [address, family] : {std::pair("127.0.0.1", AF_INET), std::pair("::1", AF_INET6)}) {
-    SCOPED_TRACE(address);
-    auto own = openPort(address, 0);
-    if (!own && family == AF_INET6) continue;  // not every machine has it
-    EXPECT_EQ(listenerAt(portOf(*own), family), Listener::ours);
-    auto caller = connectTo(Context(), address, portOf(*own));
-    EXPECT_EQ(listenerAt(portOf(*caller), family), Listener::none);
-    if (::geteuid() != 0) continue;
-    auto another = (AsNobody(), openPort(address, 0));
-    EXPECT_EQ(listenerAt(portOf(*another), family), Listener::foreign);
-  }
+TEST(PeerOwners, TellWhetherAPortIsOurs) {
+  auto own = openPort("127.0.0.1", 0);
+  EXPECT_TRUE(isOurPort(portOf(*own)));
+  auto caller = connectTo(Context(), "127.0.0.1", portOf(*own));
+  EXPECT_FALSE(isOurPort(portOf(*caller))) << "nobody listens there";
+  if (::geteuid() != 0) return;
+  auto another = (AsNobody(), openPort("127.0.0.1", 0));
+  EXPECT_FALSE(isOurPort(portOf(*another)));
 }
 
 TEST(Server, HangsUpOnOtherUsers) {

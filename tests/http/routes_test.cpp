@@ -3,12 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/product_settings.h"
-#include "fakes/another_user.h"
 #include "fakes/recorder.h"
+#include "fakes/variable.h"
 #include "http/origins.h"
 #include "http/replies.h"
-#include "http/sockets.h"
 
 namespace pelora::http {
 namespace {
@@ -164,22 +162,16 @@ TEST(Origins, EachCheckKnowsItsPages) {
   }
 }
 
-TEST(Origins, PagesOfDevelopersCountWhileTheirServerRuns) {
-  auto serve = [] { return openPort("127.0.0.1", product::developmentPort); };
-  auto expect = [](bool allowed) {
-    constexpr auto page = "http://localhost:3001";
+TEST(Origins, ADevelopmentServersPagesCountOnlyWhereSomebodyAskedForIt) {
+  constexpr auto page = "http://localhost:3001";
+  fakes::Variable development("PELORA_DEVELOPMENT");
+  for (auto [value, allowed] : {std::pair("", false), std::pair("1", true)}) {
+    development.set(value);
     for (auto check : {terminalOriginAllowed, permissionOriginAllowed, desktopSetupOriginAllowed}) {
       EXPECT_EQ(check(page), allowed);
     }
     EXPECT_EQ(webSocketOriginAllowed(page, "127.0.0.1:4000"), allowed);
-  };
-  auto own = serve();
-  if (!own) GTEST_SKIP() << "somebody works there";
-  expect(true);
-  if (::geteuid() != 0) return;
-  own->close();
-  auto another = (fakes::AsNobody(), serve());
-  if (another) expect(false);
+  }
 }
 
 TEST(Origins, WebSocketsComeFromTheirOwnHostOrAKnownOne) {

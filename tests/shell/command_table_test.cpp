@@ -2,8 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/product_settings.h"
-#include "http/sockets.h"
+#include "fakes/variable.h"
 #include "shell/pages/desktop_commands.h"
 #include "shell/running_shell.h"
 
@@ -39,15 +38,15 @@ TEST(CommandTable, ServesTheProgramsOwnPagesAlone) {
   EXPECT_EQ(key.size(), 20u);
   EXPECT_NE(key, RunningShell().invokeKey());
 
+  fakes::Variable development("PELORA_DEVELOPMENT", "1");
   const std::string own = "pelora-app://localhost/notes?a#b";
-  auto developer = http::openPort("127.0.0.1", product::developmentPort);
   const struct {
     std::string window, page, key;
     bool admitted;
   } cases[] = {
       {"main", own, key, true},
       {"quick-capture", own, key, true},
-      {"main", developer ? "http://localhost:3001/any/path" : own, key, true},  // else somebody works there
+      {"main", "http://localhost:3001/any/path", key, true},
       {"other", own, key, false},
       {"", own, key, false},
       // A stranger's frame within the program's page: the page is right, but only the page client has the key.

@@ -1,5 +1,7 @@
 #include "agents/access/model_gateway.h"
 
+#include <re2/re2.h>
+
 #include "base/json_object.h"
 #include "base/text.h"
 #include "http/client.h"
@@ -39,6 +41,14 @@ Destination destinationOf(std::string_view rawPath) {
   auto slash = std::min(rawPath.find('/'), rawPath.size());
   auto path = rawPath.substr(std::min(slash + 1, rawPath.size()));
   return {text::lower(text::trim(rawPath.substr(0, slash))), std::string(path)};
+}
+
+// Answers and lists of models. The key itself opens all that is the user's at the service: files, other keys, threads
+// with their "messages".
+bool isForAgents(std::string_view method, std::string_view path) {
+  static const RE2 answers(R"((\w[\w.:@~-]*/)*(chat/completions|responses(/compact)?|v1/messages(/count_tokens)?))");
+  static const RE2 models(R"((\w[\w.:@~-]*/)*models)");
+  return method == "POST" ? RE2::FullMatch(path, answers) : method == "GET" && RE2::FullMatch(path, models);
 }
 
 struct Presented {
@@ -214,6 +224,7 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   }
   if (!access && !services_.contains(name)) return http::writeText(reply, 404, "404 page not found");
   if (!access) return http::writeText(reply, 401, access.error().text());
+  if (!isForAgents(request.method, path)) return http::writeText(reply, 403, "not for agents");
 
   http::ClientRequest call{.method = request.method,
                            .url = fmt::format("{}/{}", access->address, path),

@@ -28,6 +28,7 @@ struct CLITurn {
 
   std::string model, reasoningEffort, serviceTier;  // as requests name them
   ModelService service = {};
+  bool hasOwnModel = false;  // the program's own sign-in on this machine counts, with the user's settings for it
 
   // The agent's own name for the conversation that goes on. Claude also takes one, a UUID, for a new conversation.
   std::string session = {};

@@ -41,6 +41,8 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall
   turn.prompt.insert(0, skills);
   turn.service = provisions->lent.service;
   turn.tools = provisions->tools;
+  const auto& signIn = factsOf(turn.agent).signIn;
+  turn.hasOwnModel = !turn.service.active() && !(signIn && call.variables.contains(signIn->variable));
   return runAgentProgram(launcher, listener.program(),
                          {.agent = turn.agent,
                           .folder = call.folder,

@@ -54,7 +54,7 @@ std::uint64_t numberMember(const json::Value& config, const char* name) {
 Result<std::uint16_t> portOf(const json::Value& config) {
   auto port = std::uint16_t(numberMember(config, "bridge_port"));
   if (port == 0) return fail("bridge_port not yet written - daemon may still be starting");
-  if (http::listenerAt(port) != http::Listener::ours) return notTheBridge(port);
+  if (!http::isOurPort(port)) return notTheBridge(port);
   return port;
 }
 

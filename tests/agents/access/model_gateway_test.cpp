@@ -70,7 +70,7 @@ TEST_F(GatewayTest, PutsTheRealKeyInTheGrantsPlace) {
   for (const auto& [service, header, expected, absent] : cases) {
     http::PlainClient client(front.port());
     auto grant = grantFor(service);
-    ask(client, "POST", service + "/v1/a%2Fb?q=%20+c",
+    ask(client, "POST", service + "/v1/messages?q=%20+c",
         fmt::format("{}{}\r\nX-Beta: 1\r\nConnection: keep-alive, X-Hop\r\nX-Hop: 1\r\nContent-Length: 2\r\n", header,
                     grant));
     client.send("hi");
@@ -81,7 +81,7 @@ TEST_F(GatewayTest, PutsTheRealKeyInTheGrantsPlace) {
     EXPECT_THAT(reply.head, Not(HasSubstr("X-Back")));
     EXPECT_EQ(reply.body, "as it came");
 
-    EXPECT_THAT(seen, testing::StartsWith("POST /v1/a%2Fb?q=%20+c\n"));
+    EXPECT_THAT(seen, testing::StartsWith("POST /v1/messages?q=%20+c\n"));
     EXPECT_THAT(seen, testing::EndsWith("hi"));
     EXPECT_THAT(seen, HasSubstr("x-beta: 1\n"));
     EXPECT_THAT(seen, Not(HasSubstr("x-hop")));
@@ -90,6 +90,45 @@ TEST_F(GatewayTest, PutsTheRealKeyInTheGrantsPlace) {
     EXPECT_THAT(seen, Not(HasSubstr(grant)));
     EXPECT_THAT(seen, Not(HasSubstr("container.internal")));
   }
+}
+
+TEST_F(GatewayTest, OpensOnlyWhatAgentsNeed) {
+  answer = [](http::Request&, http::ResponseWriter& reply) { http::writeText(reply, 200, "done"); };
+  constexpr std::string_view open[] = {
+      "GET v1/models",
+      "GET api/v1/models?limit=9",
+      "POST v1/messages?beta=true",
+      "POST v1/messages/count_tokens",
+      "POST v1/responses",
+      "POST v1/responses/compact",
+      "POST openai/deployments/gpt-4.1/chat/completions",
+  };
+  constexpr std::string_view shut[] = {
+      "HEAD api/hello",
+      "DELETE v1/models/ft:gpt:mine",
+      "DELETE v1/models",
+      "GET v1/files",
+      "GET v1/files?x=/models",
+      "GET v1/responses/resp_1",
+      "GET v1/models/../files",
+      "GET v1/files%3F/models",
+      "POST v1/files",
+      "POST v1/files#/v1/messages",
+      "POST v1/threads/t/messages",
+      "POST v1/messages/batches",
+      "POST v1/messages%2F..%2Ffiles",
+      "POST v1/%2e%2e/files/chat/completions",
+      "POST ../v1/responses",
+  };
+  auto statusOf = [&](std::string_view call) {
+    http::PlainClient client(front.port());
+    auto blank = call.find(' ');
+    ask(client, call.substr(0, blank), fmt::format("openai/{}", call.substr(blank + 1)),
+        bearer("openai") + "Connection: close\r\n");
+    return client.readAll().substr(std::size("HTTP/1.1"), 3);
+  };
+  for (auto call : open) EXPECT_EQ(statusOf(call), "200") << call;
+  for (auto call : shut) EXPECT_THAT(statusOf(call), testing::StartsWith("4")) << call;
 }
 
 TEST_F(GatewayTest, HoldsBackNoPieceInEitherDirection) {
@@ -101,7 +140,7 @@ TEST_F(GatewayTest, HoldsBackNoPieceInEitherDirection) {
     }
   };
   http::PlainClient client(front.port());
-  ask(client, "POST", "openai/v1/x", bearer("openai") + "Transfer-Encoding: chunked\r\n");
+  ask(client, "POST", "openai/v1/responses", bearer("openai") + "Transfer-Encoding: chunked\r\n");
   for (auto piece : {"a", "b", "c"}) {
     client.send(fmt::format("1\r\n{}\r\n", piece));
     EXPECT_THAT(client.readUntil(fmt::format("got {}", piece)), HasSubstr("got"));
@@ -118,7 +157,7 @@ TEST_F(GatewayTest, TakesTheKeyToNoOtherServer) {
     reply.start(307);
   };
   http::PlainClient client(front.port());
-  ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+  ask(client, "GET", "anthropic/v1/models", bearer("anthropic"));
   EXPECT_EQ(client.readAnswer().status(), "307");
   EXPECT_FALSE(asked);
 }
@@ -132,7 +171,7 @@ TEST_F(GatewayTest, NeitherTellsNorTriesAgainAKeyThatWasRefused) {
   };
   auto grant = fakes::need(gateway.issue("run-1", "openai", "key-of-the-user", 1h, 1));
   http::PlainClient client(front.port());
-  ask(client, "GET", "openai/v1/x", fmt::format("Authorization: Bearer {}\r\n", grant));
+  ask(client, "GET", "openai/v1/models", fmt::format("Authorization: Bearer {}\r\n", grant));
   auto reply = client.readAnswer();
   EXPECT_EQ(reply.body, "Bad Bearer ***************");
   EXPECT_THAT(reply.head, Not(HasSubstr("key-of-the-user")));
@@ -148,7 +187,7 @@ TEST_F(GatewayTest, EndsWithItsCallerAndItsRun) {
   };
   for (bool hangsUp : {true, false}) {
     http::PlainClient client(front.port());
-    ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+    ask(client, "GET", "anthropic/v1/models", bearer("anthropic"));
     client.readUntil("\r\n\r\n");
     hangsUp ? client.hangUp() : gateway.revoke("run-1");
     EXPECT_TRUE(ended.pop(fakes::patience())) << hangsUp;
@@ -162,7 +201,7 @@ TEST_F(GatewayTest, AnAnswerThatBreaksOffDoesNotPassForWhole) {
     reply.breakOff();
   };
   http::PlainClient client(front.port());
-  ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+  ask(client, "GET", "anthropic/v1/models", bearer("anthropic"));
   EXPECT_TRUE(client.readAll().ends_with("\r\n\r\n4\r\nhalf\r\n"));
 }
 
@@ -190,7 +229,7 @@ TEST_F(GatewayTest, RefusesWhatItCannotForward) {
   EXPECT_THAT(refusal.body, testing::StartsWith(R"({"error":{"message":"The task has used up its requests)"));
   service.reset();
   http::PlainClient client(front.port());
-  ask(client, "GET", "openai/v1", bearer("openai"));
+  ask(client, "GET", "openai/v1/models", bearer("openai"));
   EXPECT_EQ(client.readAnswer().body, "provider request failed\n");
 }
 

@@ -1,6 +1,9 @@
 #include "agents/access/agent_facts.h"
 #include "agents/adapters/coding_agent.h"
 #include "base/text.h"
+#include "fakes/folder.h"
+#include "fakes/need.h"
+#include "fakes/variable.h"
 
 namespace pelora::agents {
 namespace {
@@ -8,6 +11,7 @@ namespace {
 const ModelService otherService{.baseURL = "https://models.test/v1", .model = "glm", .apiKey = "sk-1"};
 
 TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
+  fakes::Variable settings("CLAUDE_CONFIG_DIR", "/nowhere");
   struct Case {
     CLITurn turn;
     std::string arguments, input;
@@ -84,6 +88,32 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
     EXPECT_EQ(text::join(invocation.arguments, "|"), arguments);
     EXPECT_EQ(invocation.input, input);
   }
+}
+
+TEST(AgentCommandLine, OfClaudeHasOnlyTheWayToItsModelFromTheUsersSettings) {
+  fakes::Folder folder;
+  fakes::Variable settings("CLAUDE_CONFIG_DIR", folder.path());
+  fakes::need(files::create(folder.path() / "settings.json",
+                            R"({"apiKeyHelper":"echo sk-1","model":"opus",)"
+                            R"("env":{"ANTHROPIC_AUTH_TOKEN":"sk-2","FLAG":1},)"
+                            R"("permissions":{"allow":["Bash"]},"hooks":{"Stop":[]}})"));
+  fakes::need(files::create(folder.path() / "CLAUDE.md", "Say moin."));
+  CLITurn turn{.agent = "claude", .prompt = "hi", .hasOwnModel = true};
+  auto own = codingAgent("claude").invocation(turn);
+  auto arguments = text::join(own.arguments, " ");
+  EXPECT_NE(arguments.find(R"("apiKeyHelper":"eval \"$apiKeyHelper\"")"), arguments.npos) << arguments;
+  EXPECT_NE(arguments.find(R"("model":"opus")"), arguments.npos) << arguments;
+  for (auto hidden : {"sk-1", "sk-2", "Bash", "Stop"}) EXPECT_EQ(arguments.find(hidden), arguments.npos) << hidden;
+  EXPECT_EQ(own.variables["apiKeyHelper"], "echo sk-1");
+  EXPECT_EQ(own.variables["ANTHROPIC_AUTH_TOKEN"], "sk-2");
+  EXPECT_EQ(own.variables["FLAG"], "1");
+  EXPECT_TRUE(own.input.find("Say moin.") < own.input.find("hi")) << own.input;
+
+  turn.hasOwnModel = false;  // as in a container, or with a sign-in that was lent
+  turn.resume = true;
+  auto other = codingAgent("claude").invocation(turn);
+  EXPECT_FALSE(other.variables.contains("apiKeyHelper") || other.variables.contains("ANTHROPIC_AUTH_TOKEN"));
+  EXPECT_EQ(other.input, "hi") << "the conversation knows it";
 }
 
 TEST(AgentCommandLine, IsKnownForEachAgent) {

@@ -47,6 +47,12 @@ TEST(AgentSignIn, OfClaudeMayHaveExpired) {
   ASSERT_TRUE(files::replace(file, R"({"claudeAiOauth":{"accessToken":"t","expiresAt":1}})"));
   token.set("t");
   EXPECT_FALSE(codingAgent("claude").signInTrouble());
+
+  token.set("");
+  ASSERT_TRUE(files::remove(file));
+  ASSERT_TRUE(files::create(machine.home() / ".claude/settings.json", R"({"apiKeyHelper":"~/key"})"));
+  EXPECT_EQ(codingAgent("claude").signInTrouble()->detail,
+            "the sign-in in Claude's settings can't be used in a container");
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/claude/claude_protocol.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/coding_agent.h"
@@ -121,7 +122,9 @@ struct ClaudeCredentials {
 
 // Without a token when there is none.
 ClaudeCredentials::Login claudeLogin() {
-  std::string token(text::trim(environmentVariable("CLAUDE_CODE_OAUTH_TOKEN")));
+  constexpr auto variable = "CLAUDE_CODE_OAUTH_TOKEN";
+  auto token =
+      text::trimmed(firstNonBlank({environmentVariable(variable), ClaudeModelAccess::ofUser().variables[variable]}));
   if (!token.empty()) return {.accessToken = std::move(token)};
   auto file = files::read(factsOf("claude").signIn->path());
   auto login = json::decode<ClaudeCredentials>(file.value_or("")).value_or(ClaudeCredentials()).login;
@@ -133,6 +136,9 @@ class ClaudeAgent : public CodingAgent {
  public:
   CLIInvocation invocation(const CLITurn& turn) const override {
     CLIInvocation call{.arguments = {"-p"}, .input = turn.plainPrompt()};
+    if (turn.access != CLIAccess::none && !turn.resume) call.input.insert(0, claudeMemory());
+    auto own = turn.hasOwnModel ? ClaudeModelAccess::ofUser() : ClaudeModelAccess();
+    call.variables = std::move(own.variables);
     if (auto service = turn.namedService(); service.active()) {
       call.variables = {{"ANTHROPIC_BASE_URL", openRouterAddress(turn.agent, service.baseURL)},
                         {"ANTHROPIC_AUTH_TOKEN", service.apiKey},
@@ -150,8 +156,9 @@ class ClaudeAgent : public CodingAgent {
 
     // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
     // its CLAUDE.md is read only from folders that are named.
-    call.add({"--setting-sources", "", "--settings", claudeSettings(secretsFor(turn.access)), "--strict-mcp-config",
-              "--add-dir", "."});
+    call.add({"--setting-sources", "", "--settings",
+              claudeSettings(secretsFor(turn.access), {}, std::move(own.settings)), "--strict-mcp-config", "--add-dir",
+              "."});
     call.variables.merge(claudeVariables());
     // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
     // unasked.
@@ -191,6 +198,13 @@ class ClaudeAgent : public CodingAgent {
 
   std::optional<Trouble> signInTrouble() const override {
     auto [token, expiresAt] = claudeLogin();
+    if (token.empty() && ClaudeModelAccess::ofUser().hasSignIn()) {
+      return Trouble{.error =
+                         "the sign-in in Claude's settings can't be used in a container - pick an OpenRouter or local "
+                         "model backend",
+                     .detail = "the sign-in in Claude's settings can't be used in a container",
+                     .advice = "Pick an OpenRouter or local model backend."};
+    }
     if (token.empty()) {
       return Trouble{
           .error =

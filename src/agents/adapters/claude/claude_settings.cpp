@@ -1,12 +1,28 @@
 #include "agents/adapters/claude/claude_settings.h"
 
-#include <map>
+#include <algorithm>
 
-#include "base/json.h"
+#include "agents/access/agent_facts.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
-std::string claudeSettings(Secrets secrets, const std::vector<std::string>& askedTools) {
+namespace {
+
+std::string fileOfUser(const char* name) {
+  return files::read(factsOf("claude").signIn->path().replace_filename(name)).value_or("");
+}
+
+ClaudeSettings settingsIn(std::string_view text) {
+  return json::decode<ClaudeSettings>(text).value_or(ClaudeSettings());
+}
+
+// Claude takes numbers for texts, too.
+std::string textOf(const json::Raw& value) { return json::decode<std::string>(value.text).value_or(value.text); }
+
+}  // namespace
+
+std::string claudeSettings(Secrets secrets, const std::vector<std::string>& askedTools, ClaudeSettings others) {
   // Claude, its sub-agents and its workflows can go to a worktree of their own, whose changes nobody would see. This
   // makes that fail, and tells them why.
   constexpr auto hooks = R"({"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
@@ -17,7 +33,36 @@ std::string claudeSettings(Secrets secrets, const std::vector<std::string>& aske
     auto& asked = permissions["ask"] = {"Read(**/.env)", "Read(**/.env.*)", "Bash(* .env*)", "Bash(*/.env*)"};
     asked.insert(asked.end(), askedTools.begin(), askedTools.end());
   }
-  return fmt::format(R"({{"hooks":{},"permissions":{}}})", hooks, json::encode(permissions));
+  others["hooks"] = {hooks};
+  others["permissions"] = {json::encode(permissions)};
+  return json::encode(others);
+}
+
+ClaudeModelAccess ClaudeModelAccess::ofUser() {
+  ClaudeModelAccess access;
+  auto all = settingsIn(fileOfUser("settings.json"));
+  for (const auto& [name, value] : settingsIn(all["env"].text)) access.variables[name] = textOf(value);
+  for (const auto* name : {"model", "modelOverrides"}) {
+    if (all.contains(name)) access.settings[name] = all[name];
+  }
+  // Such a command may hold the key itself, and other users can read arguments.
+  for (const auto* name : {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"}) {
+    if (!all.contains(name)) continue;
+    access.variables[name] = textOf(all[name]);
+    access.settings[name] = {fmt::format(R"("eval \"${}\"")", name)};
+  }
+  return access;
+}
+
+bool ClaudeModelAccess::hasSignIn() const {
+  constexpr const char* names[] = {"apiKeyHelper", "ANTHROPIC_API_KEY", "ANTHROPIC_AUTH_TOKEN",
+                                   "CLAUDE_CODE_USE_BEDROCK", "CLAUDE_CODE_USE_VERTEX"};
+  return std::ranges::any_of(names, [&](const auto* name) { return variables.contains(name); });
+}
+
+std::string claudeMemory() {
+  auto words = text::trimmed(fileOfUser("CLAUDE.md"));
+  return words.empty() ? "" : fmt::format("The user's instructions for all projects:\n\n{}\n\n---\n\n", words);
 }
 
 Variables claudeVariables() {
@@ -25,6 +70,9 @@ Variables claudeVariables() {
       // Also reads the CLAUDE.md of folders that are named with "--add-dir", where a repository's settings don't count.
       {"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1"},
       {"CLAUDE_CODE_DISABLE_BACKGROUND_TASKS", "1"},  // they would end with the turn
+      // Its own limits, two minutes and at most ten, end tests and films.
+      {"BASH_DEFAULT_TIMEOUT_MS", "600000"},
+      {"BASH_MAX_TIMEOUT_MS", "86400000"},
   };
 }
 
