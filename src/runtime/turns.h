@@ -34,7 +34,7 @@ class Turns {
   Result<> runTurn(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> checkFree(const Context& context, const Account& account, const std::string& sessionID,
                      const std::string& requestID);
-  Result<> beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body);
+  Result<> beginTurn(const Context& life, const Account& account, const std::string& sessionID, TurnBody body);
   Result<> sync(const Account& account, http::Request& request, http::ResponseWriter& reply);
 
   Result<> answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply);

@@ -294,8 +294,7 @@ TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {
   constexpr auto authorization = "/ai-runtime/desktop/authorize";
   auto session = daemon.admit();
   cloud.replace(authorization, fakes::hangs());
-  Context connection;
-  std::jthread waiting([&] { daemon.ask("POST", session + "/turn", turn("r1"), connection); });
+  std::jthread waiting([&] { take(session); });
   while (cloud.calls(authorization).empty()) std::this_thread::yield();
   EXPECT_EQ(daemon.ask("POST", session + "/steer", R"({"message":"faster"})").status, 409);
 
@@ -305,7 +304,7 @@ TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {
   agent->told(1);
   EXPECT_EQ(daemon.ask("POST", session + "/steer", R"({"message":"faster"})").status, 200);
   agent->goOn();
-  connection.cancel();
+  daemon.ask("POST", session + "/stop");
 }
 
 TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
@@ -323,6 +322,11 @@ TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
 
 TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   auto session = daemon.admit();
+  Context left;
+  left.cancel();
+  daemon.ask("POST", session + "/turn", turn("r0"), left);
+  EXPECT_EQ(take(session, "r0").back(), "done completed");
+  EXPECT_EQ(agent->told().size(), 1u);
   agent->then([](Stage& stage) {
     stage.say("one");
     stage.answers.pop(stage.life);
@@ -330,7 +334,7 @@ TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   });
   Context connection;
   std::jthread client([&] { daemon.ask("POST", session + "/turn", turn("r1"), connection); });
-  agent->told(1);
+  agent->told(2);
   connection.cancel();
   client.join();
   EXPECT_EQ(daemon.ask("POST", session + "/turn", turn("r2")).status, 409);
@@ -340,7 +344,7 @@ TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   EXPECT_THAT(take(session), ElementsAre("message.completed assistant one", "message.completed assistant two",
                                          "status.changed completed", "done completed"));
   other.join();
-  EXPECT_EQ(lines.size(), 5u);  // with what the user said
+  EXPECT_EQ(lines.size(), 8u);  // with what the user said
 }
 
 // Does something as soon as it is told these words, before anybody goes on.
