@@ -71,6 +71,7 @@ template <class T>
 Result<T> readBody(const http::Request& request) {
   constexpr std::size_t longest = 4 << 20;
   auto body = http::readJSON<T>(request, longest);
+  if (!body && body.error().is(errors::tooLarge)) return fail(errors::tooLarge, "This message is longer than 4 MB.");
   if (!body) return fail(badRequest, "bad JSON: {}", body.error().text());
   return body;
 }
