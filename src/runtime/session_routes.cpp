@@ -122,13 +122,21 @@ Result<> Turns::beginTurn(const Context& life, const Account& account, const std
   TRY(checkFree(life, account, sessionID, body.requestID));
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
   auto announced = runner_.announce(at, body.requestID);
-  auto context = life.endingWith(announced->turn().wanted);
-
-  auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
-  auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, std::move(body)));
-  TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
-  announced->setProvider(std::move(provider));
-  return runner_.begin(life, std::move(announced), std::move(execution));
+  const auto wanted = announced->turn().wanted;
+  auto begin = [&]() -> Result<> {
+    auto context = life.endingWith(wanted);
+    auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
+    auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, body));
+    TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
+    announced->setProvider(std::move(provider));
+    return runner_.begin(life, std::move(announced), std::move(execution));
+  };
+  auto begun = begin();
+  bool isStopped = !begun && wanted.ended() && wanted.cause().is(stoppedByUser);
+  if (!isStopped) return begun;
+  // The next turn tells the agent what the user has said here.
+  TRY(store_.beginTurn(at, body.requestID, userMessage(body.input, body.attachments)));
+  return store_.completeTurn(at, body.requestID, "cancelled", {statusEvent("cancelled")});
 }
 
 Result<> Turns::sync(const Account& account, http::Request& request, http::ResponseWriter& reply) {

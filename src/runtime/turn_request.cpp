@@ -133,8 +133,8 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   std::ranges::reverse(messages);
   auto conversation = fmt::format("{}{}{}", earlierHeading, isWhole ? "" : leftOut, text::join(messages, ""));
   request.earlierConversation = conversation.size();
-  request.input =
-      fmt::format("{}User: {}\n\nRespond to the most recent user message above.\n", conversation, saidBy(request));
+  request.input = fmt::format("{}User: {}\n\nRespond to the most recent user message above.\n", conversation,
+                              either(request.input, namesOf(request.attachments)));
   return request;
 }
 
@@ -151,13 +151,10 @@ std::string inputWithin(std::size_t most, const ExecutionRequest& request) {
   return fmt::format("{}{}{}", earlierHeading, cut, std::string_view(input).substr(start));
 }
 
-std::string saidBy(const ExecutionRequest& request) {
-  return text::isBlank(request.input) ? namesOf(request.attachments) : request.input;
-}
-
-std::vector<EventEnvelope> userMessage(std::string text, const std::vector<AttachmentRef>& attached) {
-  if (text::isBlank(text)) return {};
-  EventData said{.text = std::move(text), .role = "user", .summary = namesOf(attached)};
+std::vector<EventEnvelope> userMessage(const std::string& input, const std::vector<AttachmentRef>& attachments) {
+  auto attached = namesOf(attachments);
+  EventData said{.text = either(input, attached), .role = "user", .summary = attached};
+  if (text::isBlank(said.text)) return {};
   return {{.eventID = newUUID(), .kind = "message.completed", .data = std::move(said)}};
 }
 

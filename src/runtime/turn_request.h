@@ -51,10 +51,7 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
 // The request's input with less of the earlier conversation, for a model that takes no more than `most` bytes.
 std::string inputWithin(std::size_t most, const ExecutionRequest& request);
 
-// The text of the user's message: the input, else the names of the attachments.
-std::string saidBy(const ExecutionRequest& request);
-
-// The event for what the user says; none for a blank text.
-std::vector<EventEnvelope> userMessage(std::string text, const std::vector<AttachmentRef>& attached = {});
+// The event for what the user says: a text, or else the names of what is attached. None when there is neither.
+std::vector<EventEnvelope> userMessage(const std::string& input, const std::vector<AttachmentRef>& attachments = {});
 
 }  // namespace pelora::runtime

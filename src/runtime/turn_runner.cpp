@@ -207,7 +207,7 @@ Result<> TurnRunner::begin(const Context& context, Announced announced, Executio
     auto registration = std::move(announced);
     auto turn = registration->turn();
     auto stored = awaitStoppedTurns(live_, store_, turn);
-    auto said = userMessage(saidBy(request), request.attachments);
+    auto said = userMessage(request.input, request.attachments);
     if (stored) stored = store_.beginTurn(turn.at, turn.requestID, std::move(said), &request);
     begun->offer(stored);
     if (stored) carryOut(turn, std::move(request), Beginning::fresh);

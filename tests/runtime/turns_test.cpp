@@ -359,7 +359,8 @@ TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
     auto stop = daemon.ask("POST", session + "/stop");
     EXPECT_TRUE(stop.status == 409 || stop.body == "{\"stopped\":true}\n") << stop.body;
     client.join();
-    EXPECT_TRUE(reply.status == 409 || linesOf(reply.body).back().starts_with("done c")) << reply.body;
+    ASSERT_EQ(reply.status, 200) << reply.body;
+    EXPECT_THAT(linesOf(reply.body).back(), testing::StartsWith("done c"));
   }
 }
 
