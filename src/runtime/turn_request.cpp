@@ -64,10 +64,14 @@ std::string namesOf(const std::vector<AttachmentRef>& attachments) {
   return text::join(names, ", ");
 }
 
+// And those that belong to the first character.
+std::string_view lastBytes(std::string_view text, std::size_t most) {
+  return text.substr(text::cutBytes(text, text.size() - most).size());
+}
+
 std::string withoutMiddle(std::string_view text, std::size_t most) {
   if (text.size() <= most) return std::string(text);
-  auto end = text.substr(text::cutBytes(text, text.size() - most / 2).size());
-  return fmt::format("{}\n[…]\n{}", text::cutBytes(text, most / 2), end);
+  return fmt::format("{}\n[…]\n{}", text::cutBytes(text, most / 2), lastBytes(text, most / 2));
 }
 
 }  // namespace
@@ -139,16 +143,13 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
 }
 
 std::string inputWithin(std::size_t most, const ExecutionRequest& request) {
-  const auto cut = fmt::format("{}…", leftOut);
-  const auto& input = request.input;
-  if (input.size() <= most || request.earlierConversation == 0) return input;
-  const auto now = std::string_view(input).substr(request.earlierConversation);
-  auto room = most - std::min(most, earlierHeading.size() + cut.size() + now.size());
-  auto start = request.earlierConversation - std::min(room, request.earlierConversation - earlierHeading.size());
-  auto isWithinCharacter = [&] { return (static_cast<unsigned char>(input[start]) & 0xC0) == 0x80; };
-  while (start < request.earlierConversation && isWithinCharacter()) ++start;
-  if (start == request.earlierConversation) return std::string(now);
-  return fmt::format("{}{}{}", earlierHeading, cut, std::string_view(input).substr(start));
+  const std::string_view input = request.input;
+  if (input.size() <= most || request.earlierConversation == 0) return request.input;
+  const auto now = input.substr(request.earlierConversation);
+  const auto head = fmt::format("{}{}…", earlierHeading, leftOut);
+  auto room = most - std::min(most, head.size() + now.size());
+  if (room == 0) return std::string(now);
+  return fmt::format("{}{}{}", head, lastBytes(input.substr(0, request.earlierConversation), room), now);
 }
 
 std::vector<EventEnvelope> userMessage(const std::string& input, const std::vector<AttachmentRef>& attachments) {

@@ -177,8 +177,8 @@ TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
   const auto least = shortened.size() + now.size();
   const std::pair<std::size_t, std::string> cases[] = {
       {request.input.size(), request.input},
-      {least + 19, shortened + "\n\nAssistant: Two\n\n" + now},  // the "è" has two bytes
-      {least + 20, shortened + "è\n\nAssistant: Two\n\n" + now},
+      {least + 18, shortened + "\n\nAssistant: Two\n\n" + now},
+      {least + 19, shortened + "è\n\nAssistant: Two\n\n" + now},  // it has two bytes
       {least, now},
       {5, now},
   };
