@@ -100,7 +100,7 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
   auto turn = TRY(runningTurn(account, request));
   if (!turn.provider.instance.capabilities.steer) return fail(conflict, "provider does not support steering");
   TRY(ofAdapter(turn.session->turn->steer(bridge_.context().within(timeToAnswer), message)));
-  for (auto& event : userMessage(std::move(message))) TRY(store_.appendEvent(turn.at, std::move(event)));
+  for (auto& event : userMessage(message)) TRY(store_.appendEvent(turn.at, std::move(event)));
   http::writeOK(reply);
   return {};
 }

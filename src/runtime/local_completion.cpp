@@ -2,6 +2,7 @@
 #include "bridge/diagnostic_text.h"
 #include "chat/completion.h"
 #include "chat/model_context.h"
+#include "models/inference_engine.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/completion_adapter.h"
 #include "runtime/plain_completion.h"
@@ -24,8 +25,10 @@ ProviderInstance describe(models::Models& models) {
                             .location = "desktop",
                             .capabilities = CompletionAdapter::capabilities,
                             .health = {.state = "ready", .checkedAt = now}};
+  auto contextSize = models.bridge().config()->localModelCtxSize;
   for (const auto& model : models.chatModels().value_or(std::vector<models::Installed>())) {
-    instance.models.push_back({.id = model.id, .label = model.id});
+    instance.models.push_back(
+        {.id = model.id, .label = model.id, .contextWindow = models::chooseContextSize(model.sizeBytes, contextSize)});
   }
   auto usable = localModelAvailable(models);
   if (usable) {

@@ -78,16 +78,18 @@ Result<> Turns::runTurn(const Account& account, http::Request& request, http::Re
   auto body = TRY(readBody<TurnBody>(request));
   if (text::isBlank(body.requestID)) return fail(badRequest, "requestId is required");
   auto requestID = body.requestID, sessionID = request.parameter("id");
-  auto turn = TRY(store_.findTurn(request.context, account, sessionID, requestID));
+  // A page that is left meanwhile doesn't take the user's message with it.
+  const auto context = bridge_.context().endingWith(bridge_.shutdownRequested());
+  auto turn = TRY(store_.findTurn(context, account, sessionID, requestID));
   if (!turn) {
-    auto begun = beginTurn(request.context, account, sessionID, std::move(body));
+    auto begun = beginTurn(context, account, sessionID, std::move(body));
     if (!begun && begun.error().is(otherProvider)) {
-      auto session = TRY(store_.session(request.context, account, sessionID));
+      auto session = TRY(store_.session(context, account, sessionID));
       writeOtherProvider(reply, begun.error(), session);
       return {};
     }
     if (!begun && !begun.error().is(errors::exists)) return begun;
-    turn = TRY(store_.findTurn(request.context, account, sessionID, requestID));
+    turn = TRY(store_.findTurn(context, account, sessionID, requestID));
   }
   if (!turn) return resourceNotFound();
   (void)feedTurn(request.context, reply, store_, account, sessionID, *turn);  // the client asks again
@@ -112,21 +114,29 @@ Result<> Turns::checkFree(const Context& context, const Account& account, const 
   return {};
 }
 
-Result<> Turns::beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body) {
-  auto session = TRY(store_.session(request, account, sessionID));
+Result<> Turns::beginTurn(const Context& life, const Account& account, const std::string& sessionID, TurnBody body) {
+  auto session = TRY(store_.session(life, account, sessionID));
   const auto& segment = session.active();
   auto instanceID = text::trim(body.providerInstanceID);
   if (!instanceID.empty() && instanceID != segment.providerInstanceID) return isWithOtherProvider();
-  TRY(checkFree(request, account, sessionID, body.requestID));
+  TRY(checkFree(life, account, sessionID, body.requestID));
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
   auto announced = runner_.announce(at, body.requestID);
-  auto context = request.endingWith(announced->turn().wanted);
-
-  auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
-  auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, std::move(body)));
-  TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
-  announced->setProvider(std::move(provider));
-  return runner_.begin(request, std::move(announced), std::move(execution));
+  const auto wanted = announced->turn().wanted;
+  auto begin = [&]() -> Result<> {
+    auto context = life.endingWith(wanted);
+    auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
+    auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, body));
+    TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
+    announced->setProvider(std::move(provider));
+    return runner_.begin(life, std::move(announced), std::move(execution));
+  };
+  auto begun = begin();
+  bool isStopped = !begun && wanted.ended() && wanted.cause().is(stoppedByUser);
+  if (!isStopped) return begun;
+  // The next turn tells the agent what the user has said here.
+  TRY(store_.beginTurn(at, body.requestID, userMessage(body.input, body.attachments)));
+  return store_.completeTurn(at, body.requestID, "cancelled", {statusEvent("cancelled")});
 }
 
 Result<> Turns::sync(const Account& account, http::Request& request, http::ResponseWriter& reply) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -102,10 +101,14 @@ struct Session {
   }
 };
 
+// For completeTurn(): it has failed as the model refuses what it was given.
+inline const std::string refusedStatus = "refused";
+
 struct Turn {
   std::string requestID, segmentID;
   std::string status;               // "running", or how it ended
-  bool effectStarted = false;       // an adapter may have seen it
+  bool refused = false;             // see refusedStatus
+  bool effectStarted = false;       // an adapter may have seen it, and its session still knows
   bool stopped = false;             // the user wants no more of it
   std::uint64_t firstSequence = 0;  // of what follows the user's input
   std::uint64_t lastSequence = 0;   // once it has ended
@@ -163,7 +166,7 @@ class Store {
   Result<> setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence);
 
   // The agent's own name for the segment's session. Empty when there is none, or none that can be opened: the agent
-  // then starts anew. Setting an empty one forgets it.
+  // then starts anew. Setting an empty one forgets it: no turn is known any more.
   Result<std::string> nativeSessionRef(const Context& context, const Admission& at);
   Result<> setNativeSessionRef(const Admission& at, const std::string& reference);
 
@@ -190,11 +193,9 @@ class Store {
                                                 const std::string& sessionID, std::uint64_t after, int limit,
                                                 std::size_t mostBytes);
 
-  // The last messages of users and assistants below the sequence `before`, in order, as many as have `mostBytes` of
-  // text together. Of the first one there may be only a beginning.
-  Result<std::vector<EventEnvelope>> lastMessages(const Context& context, const Account& account,
-                                                  const std::string& sessionID, std::uint64_t before,
-                                                  std::size_t mostBytes);
+  // What users and assistants have said between two events, the last message first, for as long as `take` wants more.
+  Result<> readMessages(const Context& context, const Account& account, const std::string& sessionID,
+                        std::uint64_t after, std::uint64_t before, const std::function<bool(EventEnvelope)>& take);
 
   // Wakes `waiter` after each change of the session's events, turns and trouble, until the handle goes. Read after each
   // wake, and once before the first wait.
@@ -214,9 +215,11 @@ class Store {
 
   Result<std::optional<Turn>> findTurn(const Context& context, const Account& account, const std::string& sessionID,
                                        const std::string& requestID);
-  // The session's latest below the sequence `before`, running or not.
-  Result<std::optional<Turn>> lastTurn(const Context& context, const Account& account, const std::string& sessionID,
-                                       std::uint64_t before = std::numeric_limits<std::int64_t>::max());
+  // The session's latest, running or not.
+  Result<std::optional<Turn>> lastTurn(const Context& context, const Account& account, const std::string& sessionID);
+  // From the latest one back to the last that was completed, or else to the first.
+  Result<std::vector<Turn>> turnsSinceCompleted(const Context& context, const Account& account,
+                                                const std::string& sessionID);
 
   // Of all accounts. Only for the one bridge that may go on with them: for it, others have ended.
   Result<std::vector<AbandonedTurn>> abandonedTurns(const Context& context);
@@ -238,8 +241,8 @@ class Store {
                           std::vector<EventEnvelope>& taken, EventQueue& events);
   Result<Admission> admitTo(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance,
                             bool audit);
-  Result<std::optional<Turn>> readTurn(const Context& context, const Account& account, const std::string& sessionID,
-                                       std::string_view rest, std::vector<SQLValue> values = {});
+  Result<> readTurns(const Context& context, const Account& account, const std::string& sessionID,
+                     std::string_view rest, std::vector<SQLValue> values, const RowHandler& row);
   Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
                       std::vector<SQLValue> values);
   void wakeReaders(const std::string& sessionID, std::string trouble = {});  // without any, something was stored

@@ -107,28 +107,20 @@ Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, con
   return events;
 }
 
-Result<std::vector<EventEnvelope>> Store::lastMessages(const Context& context, const Account& account,
-                                                       const std::string& sessionID, std::uint64_t before,
-                                                       std::size_t mostBytes) {
-  std::vector<EventEnvelope> messages;
+Result<> Store::readMessages(const Context& context, const Account& account, const std::string& sessionID,
+                             std::uint64_t after, std::uint64_t before,
+                             const std::function<bool(EventEnvelope)>& take) {
   // SQLite itself would rather look through all the pieces between them.
   auto query = fmt::format(R"(SELECT {} FROM ai_runtime_events event INDEXED BY ai_runtime_messages {} AND
-                                event.kind = 'message.completed' AND event.sequence < ?
+                                event.kind = 'message.completed' AND event.sequence > ? AND event.sequence < ?
                               ORDER BY event.sequence DESC)",
                            eventColumns, ofSession);
-  TRY(bridge_.database().read(
-      context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, before}},
+  return bridge_.database().read(
+      context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, after, before}},
       [&](const Row& row) {
         auto message = eventOf(row, sessionID);
-        if (message.data.role == "system") return true;
-        auto& text = message.data.text;
-        if (text.size() > mostBytes) text = text::cutBytes(text, mostBytes);
-        mostBytes -= text.size();
-        if (!text.empty()) messages.push_back(std::move(message));
-        return mostBytes > 0;
-      }));
-  std::reverse(messages.begin(), messages.end());
-  return messages;
+        return message.data.role == "system" || take(std::move(message));
+      });
 }
 
 std::string Store::trouble(const std::string& sessionID) {

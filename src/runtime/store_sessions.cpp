@@ -199,6 +199,11 @@ Result<> Store::setNativeSessionRef(const Admission& at, const std::string& refe
   if (!reference.empty()) sealed = TRY(seal(key_, reference, ownerOf(at)));
   return bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
+    if (reference.empty()) {
+      TRY(transaction.run({R"(UPDATE ai_runtime_turns SET effect_started = 0
+                              WHERE session = ? AND segment = ? AND status <> 'running')",
+                           {place.session, place.segment}}));
+    }
     TRY(transaction.run(
         {"UPDATE ai_runtime_segments SET native_ref = ? WHERE row_id = ?", {SQLBytes{sealed}, place.segment}}));
     return {};

@@ -15,7 +15,8 @@ constexpr std::string_view turnTables = R"(
 Turn turnOf(const Row& row) {
   return {.requestID = row.text(0),
           .segmentID = row.text(1),
-          .status = row.text(2),
+          .status = row.view(2) == refusedStatus ? "failed" : row.text(2),
+          .refused = row.view(2) == refusedStatus,
           .effectStarted = row.number(3) != 0,
           .stopped = row.number(8) != 0,
           .firstSequence = std::uint64_t(row.number(4)),
@@ -132,26 +133,38 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
   return {};
 }
 
-Result<std::optional<Turn>> Store::readTurn(const Context& context, const Account& account,
-                                            const std::string& sessionID, std::string_view rest,
-                                            std::vector<SQLValue> values) {
-  std::optional<Turn> turn;
+Result<> Store::readTurns(const Context& context, const Account& account, const std::string& sessionID,
+                          std::string_view rest, std::vector<SQLValue> values, const RowHandler& row) {
   auto query = fmt::format("SELECT {} {} WHERE session.id = ? AND service = ? AND tenant_id = ? AND user_id = ? {}",
                            turnColumns, turnTables, rest);
   values.insert(values.begin(), {sessionID, account.service, account.tenantID, account.userID});
-  TRY(bridge_.database().read(context, {std::move(query), std::move(values)}, into(turn, turnOf)));
-  return turn;
+  return bridge_.database().read(context, {std::move(query), std::move(values)}, row);
 }
 
 Result<std::optional<Turn>> Store::findTurn(const Context& context, const Account& account,
                                             const std::string& sessionID, const std::string& requestID) {
-  return readTurn(context, account, sessionID, "AND turn.request_id = ?", {requestID});
+  std::optional<Turn> turn;
+  TRY(readTurns(context, account, sessionID, "AND turn.request_id = ?", {requestID}, into(turn, turnOf)));
+  return turn;
 }
 
 Result<std::optional<Turn>> Store::lastTurn(const Context& context, const Account& account,
-                                            const std::string& sessionID, std::uint64_t before) {
-  return readTurn(context, account, sessionID, "AND turn.first_sequence < ? ORDER BY turn.rowid DESC LIMIT 1",
-                  {before});
+                                            const std::string& sessionID) {
+  std::optional<Turn> turn;
+  TRY(readTurns(context, account, sessionID, "ORDER BY turn.rowid DESC LIMIT 1", {}, into(turn, turnOf)));
+  return turn;
+}
+
+Result<std::vector<Turn>> Store::turnsSinceCompleted(const Context& context, const Account& account,
+                                                     const std::string& sessionID) {
+  std::vector<Turn> turns;
+  constexpr std::string_view rest = R"(
+      AND turn.rowid >= coalesce((SELECT max(rowid) FROM ai_runtime_turns
+                                  WHERE session = (SELECT row_id FROM ai_runtime_sessions WHERE id = ?) AND
+                                    status = 'completed'), 0)
+      ORDER BY turn.rowid DESC)";
+  TRY(readTurns(context, account, sessionID, rest, {sessionID}, into(turns, turnOf)));
+  return turns;
 }
 
 Result<std::vector<AbandonedTurn>> Store::abandonedTurns(const Context& context) {

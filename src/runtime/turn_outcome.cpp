@@ -20,7 +20,7 @@ void OutcomeFinder::add(const EventEnvelope& event) {
   if (kind == "progress.updated") return;  // may be the engine's own
   any_ = true;
   if (kind == "status.changed") status_ = text::lower(text::trim(data.status));
-  if (kind == "error") error_ = data.message;
+  if (kind == "error") error_ = data.message, refused_ |= data.code == refusedByModel;
   if (data.role == "user") return;
   if (kind == "message.delta") pieces_ += data.text;
   if (kind == "message.completed") {

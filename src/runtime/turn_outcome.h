@@ -31,6 +31,7 @@ class OutcomeFinder {
   bool isEmpty() const { return !any_; }
   const std::string& status() const { return status_; }               // the last one
   const std::optional<std::string>& error() const { return error_; }  // the text of the last one
+  bool isRefused() const { return refused_; }                         // the model has refused something
 
   // The beginning of an answer that has no end, as a message that later turns can go on from; else nothing.
   std::vector<EventEnvelope> unfinishedAnswer() const;
@@ -44,7 +45,7 @@ class OutcomeFinder {
  private:
   std::optional<Outcome> outcomeOfStatus() const;
 
-  bool any_ = false, answer_ = false;
+  bool any_ = false, answer_ = false, refused_ = false;
   std::string status_, pieces_;  // the latter of a message that isn't whole yet
   std::optional<std::string> error_;
 };

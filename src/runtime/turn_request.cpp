@@ -10,8 +10,8 @@ namespace pelora::runtime {
 
 namespace {
 
-constexpr std::size_t mostEarlierBytes = 24'000;
 constexpr std::string_view earlierHeading = "Conversation so far:\n\n";
+constexpr std::string_view leftOut = "(This isn't all of it: there is no room for the rest.)\n\n";
 
 std::string profileOf(std::string_view feature) {
   constexpr std::string_view same[] = {"site", "design", "document"};
@@ -47,6 +47,33 @@ std::string either(const std::string& first, const std::string& second) {
   return text::isBlank(first) ? second : first;
 }
 
+// For what was said before, in bytes. With the new message it may take two thirds of the model's context, in which a
+// token has three.
+std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& request) {
+  auto model = std::ranges::find(instance.models, request.modelID, &ModelDescriptor::id);
+  auto tokens = model == instance.models.end() ? 0 : model->contextWindow;
+  // All agents' usual models have so much. Who keeps no session gets everything with each message.
+  if (tokens <= 0) tokens = instance.capabilities.sessions ? 200'000 : 32'000;
+  auto room = 2 * std::size_t(tokens);
+  return room - std::min(request.input.size(), room * 3 / 4);
+}
+
+std::string namesOf(const std::vector<AttachmentRef>& attachments) {
+  std::vector<std::string> names;
+  for (const auto& attachment : attachments) names.push_back(attachment.name);
+  return text::join(names, ", ");
+}
+
+// And those that belong to the first character.
+std::string_view lastBytes(std::string_view text, std::size_t most) {
+  return text.substr(text::cutBytes(text, text.size() - most).size());
+}
+
+std::string withoutMiddle(std::string_view text, std::size_t most) {
+  if (text.size() <= most) return std::string(text);
+  return fmt::format("{}\n[…]\n{}", text::cutBytes(text, most / 2), lastBytes(text, most / 2));
+}
+
 }  // namespace
 
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
@@ -80,52 +107,56 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
 }
 
 Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
-                                                 ExecutionRequest request) {
-  auto turn = TRY(store.findTurn(context, at.account, at.sessionID, request.requestID));
-  if (!turn) return resourceNotFound();
-  auto now = turn->firstSequence - 1;  // what the user says in this turn
-  auto messages = TRY(store.lastMessages(context, at.account, at.sessionID, now, mostEarlierBytes));
-  if (!request.resumeCursor.empty()) {
-    auto last = TRY(store.lastTurn(context, at.account, at.sessionID, now));
-    bool isKnown = !last || last->status == "completed" || messages.empty() || messages.back().data.role == "user";
-    if (isKnown) return request;
-    std::erase_if(messages, [&](const auto& message) { return message.sequence + 1 < last->firstSequence; });
-  }
-  if (messages.empty()) return request;
-  std::string conversation(earlierHeading);
-  for (const auto& message : messages) {
-    auto speaker = message.data.role == "user" ? "User" : "Assistant";
-    conversation += fmt::format("{}: {}\n\n", speaker, text::trim(message.data.text));
-  }
+                                                 const ProviderInstance& instance, ExecutionRequest request) {
+  auto turns = TRY(store.turnsSinceCompleted(context, at.account, at.sessionID));
+  if (turns.empty()) return resourceNotFound();
+  const auto& last = turns.back();
+  auto completed = last.status == "completed" ? last.lastSequence : 0;
+  bool isKnown = !request.resumeCursor.empty() && last.segmentID == at.segmentID && last.effectStarted;
+  auto end = turns.front().firstSequence - 1;  // what the user says in this turn
+  auto room = roomFor(instance, request);
+  // What the model has refused is told once more: it may have been a picture, or the session that was too long.
+  auto refusals = std::ranges::count(turns, true, &Turn::refused);
+  bool isWhole = refusals < 2;
+  if (!isWhole) end = completed + 1, room >>= 2 * refusals;
+
+  std::vector<std::string> messages;
+  const auto longest = room / 4;
+  auto take = [&](const EventEnvelope& message) {
+    auto told = fmt::format("{}: {}\n\n", message.data.role == "user" ? "User" : "Assistant",
+                            withoutMiddle(text::trim(message.data.text), longest));
+    const auto& attached = message.data.summary;
+    if (!attached.empty()) told += fmt::format("(Attached, and not shown again: {})\n\n", attached);
+    if (told.size() > room) return isWhole = false;
+    room -= told.size();
+    messages.push_back(std::move(told));
+    return true;
+  };
+  TRY(store.readMessages(context, at.account, at.sessionID, isKnown ? completed : 0, end, take));
+  if (messages.empty() && isWhole) return request;
+  std::ranges::reverse(messages);
+  auto conversation = fmt::format("{}{}{}", earlierHeading, isWhole ? "" : leftOut, text::join(messages, ""));
   request.earlierConversation = conversation.size();
-  request.input =
-      fmt::format("{}User: {}\n\nRespond to the most recent user message above.\n", conversation, saidBy(request));
+  request.input = fmt::format("{}User: {}\n\nRespond to the most recent user message above.\n", conversation,
+                              either(request.input, namesOf(request.attachments)));
   return request;
 }
 
 std::string inputWithin(std::size_t most, const ExecutionRequest& request) {
-  constexpr std::string_view cut = "…";
-  const auto& input = request.input;
-  if (input.size() <= most || request.earlierConversation == 0) return input;
-  const auto now = std::string_view(input).substr(request.earlierConversation);
-  auto room = most - std::min(most, earlierHeading.size() + cut.size() + now.size());
-  auto start = request.earlierConversation - std::min(room, request.earlierConversation - earlierHeading.size());
-  auto isWithinCharacter = [&] { return (static_cast<unsigned char>(input[start]) & 0xC0) == 0x80; };
-  while (start < request.earlierConversation && isWithinCharacter()) ++start;
-  if (start == request.earlierConversation) return std::string(now);
-  return fmt::format("{}{}{}", earlierHeading, cut, std::string_view(input).substr(start));
+  const std::string_view input = request.input;
+  if (input.size() <= most || request.earlierConversation == 0) return request.input;
+  const auto now = input.substr(request.earlierConversation);
+  const auto head = fmt::format("{}{}…", earlierHeading, leftOut);
+  auto room = most - std::min(most, head.size() + now.size());
+  if (room == 0) return std::string(now);
+  return fmt::format("{}{}{}", head, lastBytes(input.substr(0, request.earlierConversation), room), now);
 }
 
-std::string saidBy(const ExecutionRequest& request) {
-  if (!text::isBlank(request.input)) return request.input;
-  std::vector<std::string> names;
-  for (const auto& attachment : request.attachments) names.push_back(attachment.name);
-  return text::join(names, ", ");
-}
-
-std::vector<EventEnvelope> userMessage(std::string text) {
-  if (text::isBlank(text)) return {};
-  return {{.eventID = newUUID(), .kind = "message.completed", .data = {.text = std::move(text), .role = "user"}}};
+std::vector<EventEnvelope> userMessage(const std::string& input, const std::vector<AttachmentRef>& attachments) {
+  auto attached = namesOf(attachments);
+  EventData said{.text = either(input, attached), .role = "user", .summary = attached};
+  if (text::isBlank(said.text)) return {};
+  return {{.eventID = newUUID(), .kind = "message.completed", .data = std::move(said)}};
 }
 
 }  // namespace pelora::runtime

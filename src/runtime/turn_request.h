@@ -43,18 +43,15 @@ struct TurnBody {
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
                                           const Session& session, const ProviderInstance& instance, TurnBody body);
 
-// The request with the earlier conversation of the session in front of its input, for an agent or model that doesn't
-// know it. One that goes on with a session of its own has forgotten only an answer that was stopped or broke off.
+// The request with what its agent or model doesn't know of the conversation in front of its input, as far as it has
+// room for that. The session with which an agent goes on knows all up to its last completed turn.
 Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
-                                                 ExecutionRequest request);
+                                                 const ProviderInstance& instance, ExecutionRequest request);
 
 // The request's input with less of the earlier conversation, for a model that takes no more than `most` bytes.
 std::string inputWithin(std::size_t most, const ExecutionRequest& request);
 
-// The text of the user's message: the input, else the names of the attachments.
-std::string saidBy(const ExecutionRequest& request);
-
-// The event for that text; none for a blank one.
-std::vector<EventEnvelope> userMessage(std::string text);
+// The event for what the user says: a text, or else the names of what is attached. None when there is neither.
+std::vector<EventEnvelope> userMessage(const std::string& input, const std::vector<AttachmentRef>& attachments = {});
 
 }  // namespace pelora::runtime

@@ -101,15 +101,14 @@ Result<> Run::open(OpenTurn& agent, ExecutionRequest request, Beginning beginnin
   bool mustResume = beginning == Beginning::resumed && !request.resumeCursor.empty();
   auto prepare = [&, said = request.input](ExecutionRequest& fresh) -> Result<> {
     fresh.input = said;
-    fresh = TRY(withEarlierConversation(turn_.wanted, store_, turn_.at, std::move(fresh)));
+    fresh = TRY(withEarlierConversation(turn_.wanted, store_, turn_.at, turn_.provider.instance, std::move(fresh)));
     return {};
   };
   auto beginAnew = [&](ExecutionRequest& fresh, const Error& why) -> Result<> {
     if (mustResume) return fail(why);
     TRY(store_.setNativeSessionRef(turn_.at, {}));
     TRY(store_.appendEvent(turn_.at, progressEvent("This conversation's agent session expired, so it is continuing in "
-                                                   "a fresh one. Of earlier turns only the latest messages are still "
-                                                   "in the agent's context.")));
+                                                   "a fresh one. The agent is told again what was said before.")));
     return prepare(fresh);
   };
   if (!mustResume) TRY(prepare(request));
@@ -208,7 +207,8 @@ Result<> TurnRunner::begin(const Context& context, Announced announced, Executio
     auto registration = std::move(announced);
     auto turn = registration->turn();
     auto stored = awaitStoppedTurns(live_, store_, turn);
-    if (stored) stored = store_.beginTurn(turn.at, turn.requestID, userMessage(saidBy(request)), &request);
+    auto said = userMessage(request.input, request.attachments);
+    if (stored) stored = store_.beginTurn(turn.at, turn.requestID, std::move(said), &request);
     begun->offer(stored);
     if (stored) carryOut(turn, std::move(request), Beginning::fresh);
   };
@@ -237,9 +237,14 @@ void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, OutcomeFinder
                      std::vector<EventEnvelope> events) {
   for (const auto& event : events) told.add(event);
   for (auto& answer : told.unfinishedAnswer()) events.push_back(std::move(answer));
+  bool isRefused = outcome.status == "failed" && told.isRefused();
+  if (isRefused) events.push_back(progressEvent("The conversation can go on without the message that was refused."));
   if (!outcome.message.empty()) events.push_back(errorEvent(outcome));
   if (outcome.status != told.status()) events.push_back(statusEvent(outcome.status));
-  auto store = [&] { return store_.completeTurn(turn.at, turn.requestID, outcome.status, events); };
+  auto store = [&]() -> Result<> {
+    if (isRefused) TRY(store_.setNativeSessionRef(turn.at, {}));  // the agent keeps there what was refused
+    return store_.completeTurn(turn.at, turn.requestID, isRefused ? refusedStatus : outcome.status, events);
+  };
   (void)keepTrying(bridge_.tasks().context(), "store the end of a turn", store);  // else the next bridge does
 }
 

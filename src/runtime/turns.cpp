@@ -15,7 +15,7 @@ int statusOf(const Error& error) {
       {&badRequest, 400},          {&errors::signInExpired, 401}, {&notAuthorized, 403},    {&errors::notFound, 404},
       {&otherProvider, 409},       {&stillWorking, 409},          {&stoppedByUser, 409},    {&conflict, 409},
       {&authorizationFailed, 502}, {&adapterFailed, 502},         {&providerNotReady, 503}, {&serviceUnreachable, 503},
-      {&errors::cancelled, 503},
+      {&errors::cancelled, 503},   {&errors::tooLarge, 413},
   };
   for (const auto& [kind, status] : statuses) {
     if (error.is(*kind)) return status;

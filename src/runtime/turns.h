@@ -34,7 +34,7 @@ class Turns {
   Result<> runTurn(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> checkFree(const Context& context, const Account& account, const std::string& sessionID,
                      const std::string& requestID);
-  Result<> beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body);
+  Result<> beginTurn(const Context& life, const Account& account, const std::string& sessionID, TurnBody body);
   Result<> sync(const Account& account, http::Request& request, http::ResponseWriter& reply);
 
   Result<> answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply);
@@ -71,6 +71,7 @@ template <class T>
 Result<T> readBody(const http::Request& request) {
   constexpr std::size_t longest = 4 << 20;
   auto body = http::readJSON<T>(request, longest);
+  if (!body && body.error().is(errors::tooLarge)) return fail(errors::tooLarge, "This message is longer than 4 MB.");
   if (!body) return fail(badRequest, "bad JSON: {}", body.error().text());
   return body;
 }

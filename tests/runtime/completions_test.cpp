@@ -161,7 +161,8 @@ TEST_F(CompletionsTest, ALongConversationGoesOnInASmallModel) {
   asked.input += "User: Why?";
   EXPECT_THAT(take("local-desktop", asked), testing::Contains("message.completed Hello"));
   std::string question = model.questions().at(0)["messages"][1]["content"];
-  EXPECT_THAT(question, testing::AllOf(StartsWith("Conversation so far:\n\n…"), testing::EndsWith("User: Why?")));
+  EXPECT_THAT(question, testing::AllOf(StartsWith("Conversation so far:\n\n(This isn't all of it"),
+                                       testing::EndsWith("User: Why?")));
 
   auto told = request();
   told.instructions = std::string(9000, 'x');

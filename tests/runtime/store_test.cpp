@@ -238,10 +238,12 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   EXPECT_TRUE(need(next.abandonedTurns(context)).empty());
   EXPECT_TRUE(store.completeTurn(at, "r9", "failed").error().is(errors::notFound));
 
-  auto said = need(store.lastMessages(context, account, at.sessionID, 4, 6));
-  ASSERT_EQ(said.size(), 2u);
-  EXPECT_EQ(said[0].data.text + " " + said[1].data.text, "hell hi");  // as much as fits
-  EXPECT_EQ(need(store.lastMessages(context, account, at.sessionID, 3, 6)).size(), 1u);
+  std::vector<std::string> said;
+  auto take = [&](const EventEnvelope& message) { return said.push_back(message.data.text), false; };
+  for (auto [after, before] : {std::pair(0, 4), std::pair(0, 3), std::pair(1, 3)}) {
+    need(store.readMessages(context, account, at.sessionID, after, before, take));
+  }
+  EXPECT_THAT(said, testing::ElementsAre("hi", "hello"));
 }
 
 TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {

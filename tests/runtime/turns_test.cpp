@@ -52,6 +52,7 @@ TEST_F(TurnsTest, SaysWhyItRefuses) {
       {"GET", session + "/turn", "{}", 405, "POST only"},
       {"POST", session + "/turn", "{", 400, "bad JSON: "},
       {"POST", session + "/turn", "{}", 400, "requestId is required"},
+      {"POST", session + "/turn", std::string(5 << 20, 'a'), 413, "This message is longer than 4 MB."},
       {"POST", "/nobody/turn", turn("r"), 404, "local AI runtime resource not found"},
       {"POST", session + "/turn", turn("r", R"(,"providerInstanceId":"claude-desktop")"), 409, "activeSegmentId"},
       {"POST", "", R"({"logicalConversationId":"a","providerInstanceId":"no"})", 404, "resource not found"},
@@ -140,33 +141,45 @@ TEST_F(TurnsTest, TellsTheAgentWhatItNeeds) {
   EXPECT_THAT(got[2].instructions, testing::StartsWith("You are Pelora"));
 }
 
-TEST_F(TurnsTest, ALongRequestBringsNoMoreOfTheConversationBefore) {
-  std::size_t got = 0;
+TEST_F(TurnsTest, TellsAsMuchOfTheConversationAsThereIsRoomFor) {
   agent->nativeSessionRef = "";
-  agent->then([](Stage& stage) { stage.say(std::string(200'000, 'a')); });
-  agent->then([&](Stage& stage) {
-    got = stage.request.input.size();
-    stage.say("Hi");
-  });
+  agent->instance.models = {{.id = "small", .contextWindow = 4000}};
+  agent->instance.capabilities.imageInput = true;
   auto session = daemon.admit();
-  take(session);
-  const std::string input(500'000, 'b');  // more than an event keeps
-  daemon.ask("POST", session + "/turn", fmt::format(R"({{"requestId":"r2","input":"{}"}})", input));
-  EXPECT_GT(got, input.size() + 23'000);
-  EXPECT_LT(got, input.size() + 25'000);
+  take(session, "r1", R"(,"input":"First","attachments":[{"id":"7","kind":"image","name":"chart.png"}])");
+  agent->then([](Stage& stage) { stage.say("from " + std::string(250'000, 'a') + " to"); });
+  take(session, "r2");
+  take(session, "r3");
+  auto told = agent->told().back();
+  EXPECT_THAT(told, testing::StartsWith("start: Conversation so far:\n\nUser: First\n\n(Attached, and not shown again: "
+                                        "chart.png)\n\nAssistant: Hello\n\nUser: hello\n\nAssistant: from aaa"));
+  EXPECT_THAT(told, testing::HasSubstr("a\n[…]\na"));
+  EXPECT_THAT(told, testing::HasSubstr("a to\n\nUser: hello\n\nRespond"));
+  EXPECT_GT(told.size(), 100'000u);
+
+  for (int i = 0; i < 9; ++i) {
+    agent->then([](Stage& stage) { stage.say(std::string(1000, 'b')); });
+    take(session, fmt::format("again {}", i));
+  }
+  take(session, "r4", R"(,"modelId":"small")");
+  told = agent->told().back();
+  EXPECT_THAT(told, testing::StartsWith("start: Conversation so far:\n\n(This isn't all of it"));
+  EXPECT_THAT(told.size(), testing::AllOf(testing::Gt(6000u), testing::Lt(8500u)));
 }
 
 TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
+  const std::string heading = "Conversation so far:\n\n", now = "User: Three\n\nRespond to it",
+                    shortened = heading + "(This isn't all of it: there is no room for the rest.)\n\n…";
   ExecutionRequest request;
-  request.input = "Conversation so far:\n\nUser: Onè\n\nAssistant: Two\n\n";
+  request.input = heading + std::string(200, 'a') + "Onè\n\nAssistant: Two\n\n";
   request.earlierConversation = request.input.size();
-  request.input += "User: Three\n\nRespond to it";
-  const std::string now = "User: Three\n\nRespond to it";
+  request.input += now;
+  const auto least = shortened.size() + now.size();
   const std::pair<std::size_t, std::string> cases[] = {
       {request.input.size(), request.input},
-      {request.input.size() - 1, "Conversation so far:\n\n…: Onè\n\nAssistant: Two\n\n" + now},
-      {request.input.size() - 6, "Conversation so far:\n\n…\n\nAssistant: Two\n\n" + now},
-      {50, now},
+      {least + 18, shortened + "\n\nAssistant: Two\n\n" + now},
+      {least + 19, shortened + "è\n\nAssistant: Two\n\n" + now},  // it has two bytes
+      {least, now},
       {5, now},
   };
   for (const auto& [most, expected] : cases) EXPECT_EQ(inputWithin(most, request), expected) << most;
@@ -184,21 +197,51 @@ TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   take(session, "r2");
   take(session, "go on");  // agents forget what they were saying
   agent->broken = true;
-  EXPECT_EQ(take(session, "trouble").back(), "done failed");
+  EXPECT_EQ(take(session, "trouble", R"(,"input":"Anybody there?")").back(), "done failed");
   agent->broken = false;
+  take(session, "r3");
   agent->forgetful = true;
   agent->nativeSessionRef = "thread-2";
-  auto lines = take(session, "r3");
+  agent->then([](Stage& stage) { stage.status("cancelled"); });
+  auto lines = take(session, "r4");
   EXPECT_THAT(lines.front(), testing::StartsWith("progress.updated This conversation's agent session expired"));
-  EXPECT_EQ(lines.back(), "done completed");
   agent->forgetful = false;
+  take(session, "r5");
+  take(session, "r6");
+  constexpr auto end = "User: hello\n\nRespond to the most recent user message above.\n";
+  auto whole = testing::AllOf(testing::HasSubstr("Assistant: Half"), testing::HasSubstr("User: Anybody there?"));
+  EXPECT_THAT(
+      agent->told(),
+      ElementsAre("start: hello", "resume thread-1: hello",
+                  fmt::format("resume thread-1: Conversation so far:\n\nUser: hello\n\nAssistant: Half\n\n{}", end),
+                  "resume thread-1: Anybody there?",
+                  fmt::format("resume thread-1: Conversation so far:\n\nUser: Anybody there?\n\n{}", end),
+                  "resume thread-1: hello", testing::AllOf(testing::StartsWith("start: "), whole),
+                  testing::AllOf(testing::StartsWith("resume thread-2: "), whole), "resume thread-2: hello"));
+}
+
+TEST_F(TurnsTest, WhatAModelRefusesEndsNoConversation) {
+  auto refuse = [](Stage& stage) {
+    stage.tell("error", {.message = "Prompt is too long", .code = "invalid_request"});
+    stage.status("failed");
+  };
+  auto session = daemon.admit();
+  take(session);
+  agent->then(refuse);
+  auto lines = take(session, "r2", R"(,"input":"A log")");
+  EXPECT_THAT(lines, ElementsAre("error invalid_request Prompt is too long", "status.changed failed",
+                                 "progress.updated The conversation can go on without the message that was refused.",
+                                 "done failed"));
+  agent->then(refuse);  // it wasn't the session
+  take(session, "r3");
   take(session, "r4");
-  EXPECT_THAT(agent->told(),
-              ElementsAre("start: hello", "resume thread-1: hello",
-                          "resume thread-1: Conversation so far:\n\nUser: hello\n\nAssistant: Half\n\nUser: hello\n\n"
-                          "Respond to the most recent user message above.\n",
-                          "resume thread-1: hello", "resume thread-1: hello",
-                          testing::StartsWith("start: Conversation so far:"), "resume thread-2: hello"));
+  take(session, "r5");
+  const std::string heading = "start: Conversation so far:\n\n", known = "User: hello\n\nAssistant: Hello\n\n",
+                    start = heading + known,
+                    shortened = heading + "(This isn't all of it: there is no room for the rest.)\n\n" + known,
+                    end = "User: hello\n\nRespond to the most recent user message above.\n";
+  EXPECT_THAT(agent->told(), ElementsAre("start: hello", "resume thread-1: A log", start + "User: A log\n\n" + end,
+                                         shortened + end, "resume thread-1: hello"));
 }
 
 TEST_F(TurnsTest, TheUserIsAskedAndAnswersOnce) {
@@ -294,8 +337,7 @@ TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {
   constexpr auto authorization = "/ai-runtime/desktop/authorize";
   auto session = daemon.admit();
   cloud.replace(authorization, fakes::hangs());
-  Context connection;
-  std::jthread waiting([&] { daemon.ask("POST", session + "/turn", turn("r1"), connection); });
+  std::jthread waiting([&] { take(session); });
   while (cloud.calls(authorization).empty()) std::this_thread::yield();
   EXPECT_EQ(daemon.ask("POST", session + "/steer", R"({"message":"faster"})").status, 409);
 
@@ -305,7 +347,7 @@ TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {
   agent->told(1);
   EXPECT_EQ(daemon.ask("POST", session + "/steer", R"({"message":"faster"})").status, 200);
   agent->goOn();
-  connection.cancel();
+  daemon.ask("POST", session + "/stop");
 }
 
 TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
@@ -317,12 +359,18 @@ TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
     auto stop = daemon.ask("POST", session + "/stop");
     EXPECT_TRUE(stop.status == 409 || stop.body == "{\"stopped\":true}\n") << stop.body;
     client.join();
-    EXPECT_TRUE(reply.status == 409 || linesOf(reply.body).back().starts_with("done c")) << reply.body;
+    ASSERT_EQ(reply.status, 200) << reply.body;
+    EXPECT_THAT(linesOf(reply.body).back(), testing::StartsWith("done c"));
   }
 }
 
 TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   auto session = daemon.admit();
+  Context left;
+  left.cancel();
+  daemon.ask("POST", session + "/turn", turn("r0"), left);
+  EXPECT_EQ(take(session, "r0").back(), "done completed");
+  EXPECT_EQ(agent->told().size(), 1u);
   agent->then([](Stage& stage) {
     stage.say("one");
     stage.answers.pop(stage.life);
@@ -330,7 +378,7 @@ TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   });
   Context connection;
   std::jthread client([&] { daemon.ask("POST", session + "/turn", turn("r1"), connection); });
-  agent->told(1);
+  agent->told(2);
   connection.cancel();
   client.join();
   EXPECT_EQ(daemon.ask("POST", session + "/turn", turn("r2")).status, 409);
@@ -340,7 +388,7 @@ TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   EXPECT_THAT(take(session), ElementsAre("message.completed assistant one", "message.completed assistant two",
                                          "status.changed completed", "done completed"));
   other.join();
-  EXPECT_EQ(lines.size(), 5u);  // with what the user said
+  EXPECT_EQ(lines.size(), 8u);  // with what the user said
 }
 
 // Does something as soon as it is told these words, before anybody goes on.

@@ -112,6 +112,10 @@ struct UsageEvent {
   }
 };
 
+// The code of an "error" when the model refuses what it was given: a text that is too long, a picture that it can't
+// read. The agent keeps that in its session, so the model would refuse whatever follows there.
+inline constexpr std::string_view refusedByModel = "invalid_request";
+
 struct EventData {
   std::string text, role, summary, status, message, code;
   std::optional<ToolEvent> tool;
@@ -137,7 +141,8 @@ struct EventData {
 //   status.changed                                       status
 //   error                                                message; the turn may go on
 //   progress.updated, plan.updated, reasoning.summary    summary
-//   message.delta, message.completed                     text; role "user", "assistant", "system" or none
+//   message.delta, message.completed                     text; role "user", "assistant", "system" or none; what a user
+//                                                        has attached is the summary
 //   tool.started, tool.completed, tool.failed            tool: callID, name
 //   approval.requested, approval.resolved                approval: requestID, action
 //   question.requested, question.resolved                question: requestID, prompt

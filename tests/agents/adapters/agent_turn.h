@@ -79,6 +79,7 @@ class AgentTurn : public testing::Test {
   static std::string summary(const runtime::EventEnvelope& event) {
     const auto& data = event.data;
     auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
+    if (data.code == runtime::refusedByModel) text += " (refused)";
     if (data.tool) text += fmt::format("{}: {} {}", data.tool->name, data.tool->command, data.tool->result);
     if (data.approval) {
       const auto& [id, action, reason, command, folder, supportsSession, decision, scope, call] = *data.approval;

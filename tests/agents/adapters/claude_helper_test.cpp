@@ -121,6 +121,9 @@ TEST_F(ClaudeHelperTest, TellsInClaudesWordsWhyATurnFailed) {
   begin(begun + say(R"({"type": "assistant", "error": "rate_limit", "message": {}})") +
         say(R"({"type": "result", "is_error": true, "result": "You've hit your limit"})"));
   EXPECT_THAT(rest(), ElementsAre("error You've hit your limitrate_limit"));
+  begin(begun + say(R"({"type": "assistant", "error": "unknown", "message": {}})") +
+        say(R"({"type": "result", "is_error": true, "result": "No", "api_error_status": 400})"));
+  EXPECT_THAT(rest(), ElementsAre("error Noinvalid_request"));
 }
 
 // It looks for files that are named, and for commands, in the last text of a message.

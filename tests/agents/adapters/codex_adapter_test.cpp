@@ -83,12 +83,38 @@ TEST_F(Codex, TellsATurnAsEvents) {
     {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "c", "type": "commandExecution", "command": "ls", "status": "completed", "aggregatedOutput": "ok\n"}}}}
   )");
   start();
-  EXPECT_THAT(told(),
-              ElementsAre("status.changed running", "reasoning.summary I look first", "reasoning.summary Then I test",
-                          "message.delta In ", "message.delta a.c", "tool.started command: npm test ",
-                          "plan.updated So\n[done] Look\n[unknown] Do", "usage.updated 4 of 100", "error no money",
-                          "message.completed In a.c", "status.changed failed", "tool.completed command: ls ok"));
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "reasoning.summary I look first",
+                                  "reasoning.summary Then I test", "message.delta In ", "message.delta a.c",
+                                  "tool.started command: npm test ", "plan.updated So\n[done] Look\n[unknown] Do",
+                                  "usage.updated 4 of 100", "error no money (refused)", "message.completed In a.c",
+                                  "status.changed failed", "tool.completed command: ls ok"));
   EXPECT_EQ(sent("thread/archive")["threadId"], "t");  // codex would keep it in memory for good
+}
+
+TEST_F(Codex, TellsWhetherTheModelHasRefusedWhatItWasGiven) {
+  const std::pair<std::string, std::string> cases[] = {
+      {R"("message": "No room", "codexErrorInfo": "contextWindowExceeded")", "error No room (refused)"},
+      {R"("message": "Invalid image", "codexErrorInfo": "badRequest")", "error Invalid image (refused)"},
+      {R"("message": "{\"error\": {\"message\": \"too long\"}}", "codexErrorInfo": "other")",
+       "error too long (refused)"},
+      {R"("message": "unexpected status 413 Payload Too Large", "codexErrorInfo": "other")",
+       "error unexpected status 413 Payload Too Large (refused)"},
+      {R"("message": "last status: 429", "codexErrorInfo": {"responseTooManyFailedAttempts": {"httpStatusCode": 429}})",
+       "error last status: 429"},
+  };
+  std::string script(begin);
+  std::vector<std::string> expected = {"status.changed running"};
+  for (const auto& [error, told] : cases) {
+    script +=
+        fmt::format(R"({{"say": {{"method": "error", "params": {{"threadId": "t", "turnId": "u", "error": {{{}}}}}}}}})"
+                    "\n",
+                    error);
+    expected.push_back(told);
+  }
+  play(script.append(end));
+  start();
+  expected.emplace_back("status.changed completed");
+  EXPECT_EQ(told(), expected);
 }
 
 TEST_F(Codex, KeepsTurnsOutOfTheHistoryWithWhichNobodyGoesOn) {

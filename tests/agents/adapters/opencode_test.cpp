@@ -93,6 +93,7 @@ class Opencode : public testing::Test {
       if (!event) break;
       const auto& data = event->data;
       told.push_back(event->kind + " " + data.text + data.status + data.message + data.summary);
+      if (data.code == runtime::refusedByModel) told.back() += " (refused)";
       if (data.tool) told.back() += data.tool->command + data.tool->result;
       if (data.usage) told.back() += std::to_string(data.usage->inputTokens);
       if (data.approval)
@@ -297,7 +298,8 @@ TEST_F(Opencode, GivesUpWhenEachRequestIsRefused) {
   server.tell("message.part.delta", R"({"sessionID":"ses_1","messageID":"m","field":"text","delta":"Now"})");
   refuse();
   refuse();
-  EXPECT_EQ(events("message.delta Now").back(), "message.delta Now");
+  EXPECT_THAT(events("message.delta Now"), testing::AllOf(testing::Contains(testing::EndsWith(" (refused)")),
+                                                          testing::Contains("message.delta Now")));
   refuse();
   EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
   auto told = events();

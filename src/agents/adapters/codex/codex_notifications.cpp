@@ -146,10 +146,21 @@ runtime::UsageEvent usageEventOf(const Usage::Tokens& tokens) {
           .contextMaxTokens = tokens.contextWindow};
 }
 
-// Codex passes on the model service's answer, which may be JSON with the message inside.
+// When the model service refuses a request for what it holds, codex may pass on the answer as it is, in JSON.
+std::string refusalIn(std::string_view error) {
+  return json::decode<TurnTrouble>(error).value_or(TurnTrouble()).error.message;
+}
+
 std::string messageOf(std::string_view error) {
-  auto inner = json::decode<TurnTrouble>(error);
-  return sanitizeAgentText(inner && !inner->error.message.empty() ? inner->error.message : error);
+  auto refusal = refusalIn(error);
+  return sanitizeAgentText(refusal.empty() ? error : refusal);
+}
+
+std::string_view codeOf(const CodexTurnEntry::Failure& error) {
+  constexpr std::string_view refusals[] = {R"("contextWindowExceeded")", R"("badRequest")"};
+  bool isRefused = text::isOneOf(error.reason.text, refusals) || !refusalIn(error.message).empty() ||
+                   error.message.starts_with("unexpected status 413");
+  return isRefused ? runtime::refusedByModel : "provider";
 }
 
 template <class Parameters>
@@ -273,7 +284,9 @@ void CodexTurn::emitThought() {
 void CodexTurn::onError(const json::Raw& parameters) {
   auto trouble = parametersOf<TurnTrouble>(parameters);
   thought_.clear();  // it begins again, or is of no use any more
-  if (!trouble.willRetry) return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}));
+  if (!trouble.willRetry) {
+    return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}), codeOf(trouble.error));
+  }
   {
     std::lock_guard lock(mutex_);
     answer_.startAgain();
@@ -282,13 +295,13 @@ void CodexTurn::onError(const json::Raw& parameters) {
 }
 
 // A final error comes twice: by itself, and with the end of the turn.
-void CodexTurn::emitError(std::string_view error) {
+void CodexTurn::emitError(std::string_view error, std::string_view code) {
   auto message = messageOf(error);
   {
     std::lock_guard lock(mutex_);
     if (std::exchange(lastError_, message) == message) return;
   }
-  events.emit("error", {.message = message, .code = "provider"});
+  events.emit("error", {.message = message, .code = std::string(code)});
 }
 
 }  // namespace pelora::agents

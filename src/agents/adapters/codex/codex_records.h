@@ -12,8 +12,12 @@ namespace pelora::agents {
 struct CodexTurnEntry {
   struct Failure {
     std::string message;
+    json::Raw reason;  // a word, or an object with an HTTP status
 
-    void members(auto&& json) { json("message", message); }
+    void members(auto&& json) {
+      json("message", message);
+      json("codexErrorInfo", reason);
+    }
   };
   std::string id, status;
   std::optional<Failure> error;

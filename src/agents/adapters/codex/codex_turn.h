@@ -100,7 +100,7 @@ class CodexTurn : public ProviderTurn {
   void trackTool(const std::string& itemID, bool runs);
   void emitThought();
   void onError(const json::Raw& parameters);
-  void emitError(std::string_view message);
+  void emitError(std::string_view message, std::string_view code = "provider");
 
   void onRequest(const RPCMessage& message);
   bool askQuestion(const RPCMessage& message);  // these three: false when nobody can answer it

@@ -111,7 +111,10 @@ void OpencodeTurn::onError(const Properties& event) {
     status_ = "cancelled";  // the answer to the prompt tells it
     return;
   }
-  events.emit("error", {.message = errorOf(event.error).text(), .code = "opencode"});
+  auto status = read<TroubleData>(event.error.data).statusCode;
+  bool isRefused = status == 400 || status == 413 || event.error.name == "ContextOverflowError";
+  events.emit("error", {.message = errorOf(event.error).text(),
+                        .code = isRefused ? std::string(runtime::refusedByModel) : "opencode"});
   emitStatus("failed");
 }
 

@@ -166,6 +166,9 @@ export class Turn {
     if (result.is_error) {
       this.#forgotten = `${result.errors}`.startsWith('No conversation found');
       this.#translation.failure ||= limits[result.subtype];
+      if (result.api_error_status === 400 && this.#translation.failure === 'unknown') {
+        this.#translation.failure = 'invalid_request'; // as claude calls most of them
+      }
       this.#reason = result.result;
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
