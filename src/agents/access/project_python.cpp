@@ -15,13 +15,18 @@ fs::path pythonEnvironmentOf(const fs::path& folder) {
   return {};
 }
 
-Variables activatePython(Environment& environment, const fs::path& folder) {
+Variables pythonVariables(const fs::path& folder) {
   auto python = pythonEnvironmentOf(folder);
   if (python.empty()) return {};
-  Variables active{{"PATH", fmt::format("{}/bin:{}", python.string(), environment.get("PATH"))},
-                   {"VIRTUAL_ENV", python}};
-  for (const auto& [name, value] : active) environment.set(name, value);
-  return active;
+  return {{"PATH", fmt::format("{}/bin:{}", python.string(), Environment::ofThisProcess().get("PATH"))},
+          {"VIRTUAL_ENV", python}};
+}
+
+std::string pythonInstructions(const fs::path& folder) {
+  auto python = pythonEnvironmentOf(folder);
+  if (python.empty()) return {};
+  return fmt::format("The project's Python environment isn't active: call its programs as \"{}/bin/pytest\".\n\n",
+                     python.lexically_relative(folder).string());
 }
 
 }  // namespace pelora::agents

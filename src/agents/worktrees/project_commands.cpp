@@ -48,7 +48,7 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
 // Browser tests start a server of their own, which must not use the port of the user's.
 Environment gateEnvironment(const fs::path& folder, std::string_view line) {
   auto environment = Environment::ofThisProcess();
-  activatePython(environment, folder);
+  for (const auto& [name, value] : pythonVariables(folder)) environment.set(name, value);
   auto words = text::lower(line);
   if (words.find("playwright") == words.npos || words.find("test") == words.npos) return environment;
   environment.set("CI", "1");

@@ -405,9 +405,9 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
       {"ask", "read-only", "untrusted", "read-only", "readOnly"},
       {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
       {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
-  json::Value untrusted;
+  json::Value config{{"allow_login_shell", false}};
   for (const auto* place : {"/home/ann/app", "/home/ann", "/home", "/"}) {
-    untrusted["projects"][place]["trust_level"] = "untrusted";
+    config["projects"][place]["trust_level"] = "untrusted";
   }
   for (const auto& [posture, access, approvals, sandbox, policy] : cases) {
     request.permissionPosture = posture;
@@ -421,7 +421,7 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
                                                  {"sandbox", sandbox},
                                                  {"serviceName", "pelora"},
                                                  {"approvalsReviewer", "user"},
-                                                 {"config", untrusted}}));
+                                                 {"config", config}}));
     auto text = json::Value{{"type", "text"}, {"text", "Be brief\n\nUser request:\nhi"}};
     EXPECT_EQ(sent("turn/start"), (json::Value{{"threadId", "t"},
                                                {"input", json::Value::array({text})},

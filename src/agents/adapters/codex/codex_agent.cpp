@@ -124,7 +124,10 @@ class CodexAgent : public CodingAgent {
     auto projects = codexProjectsAt(folder);
     for (auto& project : projects) project = json::encode(project) + R"(={trust_level="untrusted"})";
     std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", text::join(projects, ","))};
-    if (!pythonEnvironmentOf(folder).empty()) words.insert(words.end(), {"-c", "allow_login_shell=false"});
+    words.insert(words.end(), {"-c", "allow_login_shell=false"});  // it begins with a PATH of its own
+    for (const auto& [name, value] : pythonVariables(folder)) {
+      words.insert(words.end(), {"-c", fmt::format("shell_environment_policy.set.{}={}", name, json::encode(value))});
+    }
     return words;
   }
 

@@ -50,10 +50,8 @@ Permissions permissionsFor(const runtime::ExecutionRequest& request) {
 
 json::Value configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
   auto config = json::Value::object();
-  auto environment = Environment::ofThisProcess();
-  const auto python = activatePython(environment, folder);
-  for (const auto& [name, value] : python) config["shell_environment_policy.set." + name] = value;
-  if (!python.empty()) config["allow_login_shell"] = false;  // it begins with a PATH of its own
+  config["allow_login_shell"] = false;  // it begins with a PATH of its own
+  for (const auto& [name, value] : pythonVariables(folder)) config["shell_environment_policy.set." + name] = value;
   for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
   // Nor may a repository that codex judges tell it how to do that.
   if (request.isStructured()) {
