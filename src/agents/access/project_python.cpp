@@ -15,17 +15,10 @@ fs::path pythonEnvironmentOf(const fs::path& folder) {
   return {};
 }
 
-Variables pythonVariables(const fs::path& folder) {
-  auto python = pythonEnvironmentOf(folder);
-  if (python.empty()) return {};
-  return {{"PATH", fmt::format("{}/bin:{}", python.string(), Environment::ofThisProcess().get("PATH"))},
-          {"VIRTUAL_ENV", python}};
-}
-
 std::string pythonInstructions(const fs::path& folder) {
-  auto python = pythonEnvironmentOf(folder);
+  auto python = folder.empty() ? folder : pythonEnvironmentOf(folder);
   if (python.empty()) return {};
-  return fmt::format("The project's Python environment isn't active: call its programs as \"{}/bin/pytest\".\n\n",
+  return fmt::format("\n\nThe project's Python environment isn't active: call its programs as \"{}/bin/pytest\".",
                      python.lexically_relative(folder).string());
 }
 

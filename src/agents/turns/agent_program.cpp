@@ -39,8 +39,7 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall
   if (call.turn.access != CLIAccess::none) skills = launcher.skillsFor(listener.program(), call.turn.skills);
   auto turn = call.turn;
   turn.prompt.insert(0, skills);
-  bool runsCommands = turn.access == CLIAccess::edit && factsOf(turn.agent).guard != Guard::sandbox;
-  if (runsCommands) turn.prompt.insert(0, pythonInstructions(call.folder));
+  if (turn.access >= CLIAccess::edit) turn.prompt += pythonInstructions(call.folder);
   turn.service = provisions->lent.service;
   turn.tools = provisions->tools;
   return runAgentProgram(launcher, listener.program(),

@@ -11,6 +11,7 @@
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace pelora::agents {
 namespace {
@@ -395,6 +396,18 @@ TEST_F(Codex, SaysThatItHasForgottenAThread) {
   )");
   request.resumeCursor = "t";
   EXPECT_TRUE(adapter->resume(life, request).error().is(errors::notFound));
+}
+
+TEST_F(Codex, IsToldOfTheProjectsPython) {
+  fakes::Folder project;
+  fakes::need(files::makeFolders(project.path() / ".venv"));
+  fakes::need(files::replace(project.path() / ".venv/pyvenv.cfg", ""));
+  request.workingDirectory = project.path();
+  play(std::string(begin) + std::string(end));
+  start();
+  told();
+  EXPECT_THAT(sent("thread/start").dump(), Not(HasSubstr(".venv")));  // it may bring a "git"
+  EXPECT_THAT(sent("turn/start").dump(), HasSubstr(".venv/bin/pytest"));
 }
 
 TEST_F(Codex, IsToldWhatTheTurnMayDo) {

@@ -456,7 +456,8 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   fakes::need(files::makeFolders(repository.path() / ".venv"));
   fakes::need(files::replace(repository.path() / ".venv/pyvenv.cfg", ""));
   start(asked);
-  EXPECT_THAT(prompt, HasSubstr(R"( \"../.venv/bin/pytest\".\n\nInstructions from CLAUDE.md:\nUse tabs")"));
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from CLAUDE.md:\nUse tabs\n\nThe project's Python)"));
+  EXPECT_THAT(prompt, HasSubstr(R"(\"../.venv/bin/pytest\")"));
   fs::remove_all(repository.path() / ".venv");
   fakes::Folder home;
   fs::rename(repository.path() / "AGENTS.md", home.path() / "secret");

@@ -54,17 +54,14 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   EXPECT_EQ(errorOutput, "oops|");
 }
 
-// A repository may bring a "git" there, which the agent's own program would run outside of its sandbox.
-TEST_F(AgentProgramTest, LeavesTheProjectsPythonToCommands) {
+// A repository may bring a "git" there, which the agent would run unasked.
+TEST_F(AgentProgramTest, HasNoProgramsOfTheProject) {
   auto environment = (machine.home() / ".venv").string();
   fs::create_directory(environment);
   ASSERT_TRUE(files::replace(environment + "/pyvenv.cfg", ""));
   ASSERT_TRUE(run("echo \"$VIRTUAL_ENV $PATH $*\"", machine.patience));
-  auto parts = text::split(output, " -c ");
-  EXPECT_THAT(parts.front(), Not(HasSubstr(".venv")));
-  EXPECT_THAT(parts, testing::Contains("allow_login_shell=false"));  // which begins with a PATH of its own
-  EXPECT_THAT(parts, testing::Contains(StartsWith(
-                         fmt::format("shell_environment_policy.set.PATH=\"{}/bin:", environment))));
+  EXPECT_THAT(output, Not(HasSubstr(".venv")));
+  EXPECT_THAT(output, HasSubstr(" -c allow_login_shell=false "));  // which begins with a PATH of its own
 }
 
 // Codex also takes over what lies above its folder, up to the repository's top.

@@ -118,8 +118,8 @@ Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnReques
   request.variables = claudeVariables();
   request.variables[claudeStaysInFolder] = "1";
   if (!isStructured) {
-    request.instructions = text::trimmed(fmt::format(
-        "{}\n\n{}{}", request.instructions, pythonInstructions(request.workingDirectory), claudeStaysInFolderWords));
+    request.instructions = text::trimmed(request.instructions + "\n\n" + claudeStaysInFolderWords +
+                                         pythonInstructions(request.workingDirectory));
   }
   {
     std::lock_guard lock(mutex_);

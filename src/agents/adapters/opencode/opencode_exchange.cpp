@@ -98,7 +98,7 @@ std::string opencodeInstructions(const fs::path& folder) {
       auto inside = fs::canonical(place / name, none).lexically_relative(own);
       if (inside.empty() || *inside.begin() == "..") continue;
       if (auto text = files::read(place / name, longest))
-        return fmt::format("{}Instructions from {}:\n{}", python, name, *text);
+        return fmt::format("Instructions from {}:\n{}{}", name, *text, python);
     }
     if (place == top) break;
   }
