@@ -163,8 +163,8 @@ Environment Launcher::cliChildEnv(const CLILaunchMode& mode, const Variables& ex
   environment.unset("PELORA_INTERNAL_SECRET");
   // Programs of Node.js need the one that they were installed with.
   auto path = environment.get("PATH"), beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
-  bool isFound = beside.empty() || text::isOneOf(beside, text::split(path, ":"));
-  if (!isFound) environment.set("PATH", beside + ":" + path);
+  bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
+  if (isMissing) environment.set("PATH", beside + ":" + path);
   // Agents reach their models by way of this process, which no proxy can.
   auto direct = environment.get("NO_PROXY");
   if (direct.empty()) direct = environment.get("no_proxy");
