@@ -23,34 +23,30 @@ namespace pelora {
 
 namespace {
 
-struct SearchedFolders {
+struct ShellVariables {
   std::mutex mutex;
-  std::string folders;
+  Variables variables;
 };
 
-SearchedFolders& alsoSearched() {
-  static auto& searched = *new SearchedFolders;  // never destroyed: threads may go on while the process ends
-  return searched;
+ShellVariables& ofShell() {
+  static auto& known = *new ShellVariables;  // never destroyed: threads may go on while the process ends
+  return known;
 }
 
-std::string withSearchedFolders(const std::string& path) {
-  std::lock_guard lock(alsoSearched().mutex);
-  auto known = text::split(path, ":");
-  auto all = path;
-  for (auto folder : text::split(alsoSearched().folders, ":")) {
-    // Relative ones would lead into whatever repository a program works in.
-    if (!folder.starts_with('/') || text::isOneOf(folder, known)) continue;
-    known.push_back(folder);
-    all.append(all.empty() ? "" : ":").append(folder);
+// Each folder once. Relative ones would lead into whatever repository a program works in.
+std::string searchPath(std::string_view folders) {
+  std::vector<std::string> known;
+  for (auto folder : text::split(folders, ":")) {
+    if (folder.starts_with('/') && !text::isOneOf(folder, known)) known.emplace_back(folder);
   }
-  return all;
+  return text::join(known, ":");
 }
 
 }  // namespace
 
-void Environment::alsoSearch(std::string folders) {
-  std::lock_guard lock(alsoSearched().mutex);
-  alsoSearched().folders = std::move(folders);
+void Environment::complete(Variables variables) {
+  std::lock_guard lock(ofShell().mutex);
+  ofShell().variables = std::move(variables);
 }
 
 Environment Environment::ofThisProcess() {
@@ -60,8 +56,11 @@ Environment Environment::ofThisProcess() {
     if (auto at = line.find('='); at != line.npos)
       environment.set(std::string(line.substr(0, at)), std::string(line.substr(at + 1)));
   }
-  auto path = environment.get("PATH");
-  if (auto longer = withSearchedFolders(path); longer != path) environment.set("PATH", std::move(longer));
+  std::lock_guard lock(ofShell().mutex);
+  auto added = ofShell().variables;
+  auto path = searchPath(added["PATH"] + ":" + environment.get("PATH"));
+  if (!path.empty()) environment.set("PATH", std::move(path));
+  environment.variables_.merge(added);
   return environment;
 }
 
@@ -71,8 +70,10 @@ std::string Environment::get(const std::string& name) const {
 }
 
 std::string environmentVariable(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
+  if (const char* value = std::getenv(name)) return value;
+  std::lock_guard lock(ofShell().mutex);
+  auto found = ofShell().variables.find(name);
+  return found == ofShell().variables.end() ? "" : found->second;
 }
 
 void endWithThisThread(Command& command) {

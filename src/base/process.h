@@ -21,12 +21,12 @@ using Variables = std::map<std::string, std::string>;  // of an environment, by 
 // Environment variables for a child process.
 class Environment {
  public:
-  // Those that this process was started with, and the folders of alsoSearch() on PATH.
+  // Those that this process was started with, and those of complete().
   static Environment ofThisProcess();
 
-  // Where programs are found from now on, after the folders of this process's own PATH: "a:b". Whoever was started from
-  // a menu knows only few. Any thread may call.
-  static void alsoSearch(std::string folders);
+  // What the user's own shell has counts from now on, as whoever was started from a menu knows only little: programs
+  // are found on its PATH first, and its other variables are taken where this process has none. Any thread may call.
+  static void complete(Variables ofShell);
 
   void set(std::string name, std::string value) { variables_.insert_or_assign(std::move(name), std::move(value)); }
   void unset(const std::string& name) { variables_.erase(name); }
@@ -37,7 +37,7 @@ class Environment {
   std::map<std::string, std::string> variables_;
 };
 
-// The value of one of this process's own variables; empty when it has none.
+// The value that this process has, or else the user's shell; empty when there is none.
 std::string environmentVariable(const char* name);
 
 struct TerminalSize {

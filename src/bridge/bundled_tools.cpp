@@ -24,9 +24,14 @@ Result<> configureBundledTools() {
   auto folder = folderNamedBy("PELORA_TOOLS_DIR");
   if (folder.empty()) return {};
   if (!holdsSearchTool(folder)) return fail("bundled ripgrep is missing from {}", folder);
-  auto path = environmentVariable("PATH");
-  ::setenv("PATH", (path.empty() ? folder : folder + ":" + path).c_str(), 1);
+  ::setenv("PATH", behindBundledTools(environmentVariable("PATH")).c_str(), 1);
   return {};
+}
+
+std::string behindBundledTools(const std::string& path) {
+  auto folder = folderNamedBy("PELORA_TOOLS_DIR");
+  if (folder.empty() || !holdsSearchTool(folder)) return path;
+  return path.empty() ? folder : folder + ":" + path;
 }
 
 std::string pathInWSL(const std::string& path) {

@@ -11,6 +11,9 @@ namespace pelora {
 // the first thread starts.
 Result<> configureBundledTools();
 
+// A search path ("a:b") with that folder in front.
+std::string behindBundledTools(const std::string& path);
+
 // A path of Windows as programs within a Linux subsystem know it: "C:\work" is "/mnt/c/work". Others stay as they are.
 std::string pathInWSL(const std::string& path);
 

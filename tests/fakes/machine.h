@@ -9,7 +9,9 @@ namespace pelora::fakes {
 // A user's machine with a home and programs of its own.
 struct Machine {
   explicit Machine(const std::vector<Database::Schema>& schemas = {}, const std::function<void(Config&)>& change = {})
-      : bridge(schemas, change) {}
+      : bridge(schemas, change) {
+    need(files::replace(home() / ".bash_profile", "PATH=\"$HOME/path:$PATH\"\n"));
+  }
   ~Machine() { bridge->tasks().stop(); }
 
   // A program in the home folder, given as a shell script.

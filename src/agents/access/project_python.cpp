@@ -15,13 +15,11 @@ fs::path pythonEnvironmentOf(const fs::path& folder) {
   return {};
 }
 
-Variables activatePython(Environment& environment, const fs::path& folder) {
-  auto python = pythonEnvironmentOf(folder);
+std::string pythonInstructions(const fs::path& folder) {
+  auto python = folder.empty() ? folder : pythonEnvironmentOf(folder);
   if (python.empty()) return {};
-  Variables active{{"PATH", fmt::format("{}/bin:{}", python.string(), environment.get("PATH"))},
-                   {"VIRTUAL_ENV", python}};
-  for (const auto& [name, value] : active) environment.set(name, value);
-  return active;
+  return fmt::format("\n\nThe project's Python environment isn't active: call its programs as \"{}/bin/pytest\".",
+                     python.lexically_relative(folder).string());
 }
 
 }  // namespace pelora::agents

@@ -138,6 +138,7 @@ bool Launcher::hasProgram(const Context& context, std::string_view agent) {
 
 Command Launcher::newCLICommand(const Context& context, std::string_view agent,
                                 const std::vector<std::string>& arguments, const Variables& extra) {
+  awaitLoginShell(context);
   auto mode = resolveCLILaunch(context, agent);
   auto command = cliCommand(mode, agent, arguments);
   command.environment = cliChildEnv(mode, extra);
@@ -160,17 +161,10 @@ std::string Launcher::folderForLibraries() const {
 Environment Launcher::cliChildEnv(const CLILaunchMode& mode, const Variables& extra) const {
   auto environment = Environment::ofThisProcess();
   environment.unset("PELORA_INTERNAL_SECRET");
-  auto own = environment.get("PATH");
-  std::vector<std::string> folders;
-  auto add = [&](std::string_view folder) {
-    // Relative ones would lead into whatever repository the program works in.
-    if (folder.starts_with('/') && !text::isOneOf(folder, folders)) folders.emplace_back(folder);
-  };
   // Programs of Node.js need the one that they were installed with.
-  auto beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
-  if (!text::isOneOf(beside, text::split(own, ":"))) add(beside);
-  for (auto folder : text::split(own, ":")) add(folder);
-  environment.set("PATH", text::join(folders, ":"));
+  auto path = environment.get("PATH"), beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
+  bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
+  if (isMissing) environment.set("PATH", beside + ":" + path);
   // Agents reach their models by way of this process, which no proxy can.
   auto direct = environment.get("NO_PROXY");
   if (direct.empty()) direct = environment.get("no_proxy");

@@ -21,8 +21,8 @@ class Launcher {
       Bridge& bridge, LoginShell::Times times = {}, TellSkills tellSkills = [](auto&&...) { return std::string(); })
       : bridge_(bridge), loginShell_(bridge.context(), times), tellSkills_(std::move(tellSkills)) {}
 
-  // Waits until the login shell has told its search path, or has failed to: ten seconds at most, and only the first
-  // time. For those who start agents that live for long.
+  // Waits until the login shell has told its variables, or has failed to: ten seconds at most, and only the first time.
+  // Whatever begins before lacks the user's tools.
   void awaitLoginShell(const Context& context) { loginShell_.awaitFirst(context); }
 
   // How to start the agent's program. Takes less than a millisecond for one that is there, and up to some seconds
@@ -44,9 +44,9 @@ class Launcher {
   Command newCLICommand(const Context& context, std::string_view agent, const std::vector<std::string>& arguments,
                         const Variables& extra = {});
 
-  // What a program gets that is started for the user: this process's variables, with a search path on which it finds
-  // what the user's shell finds, and `extra` ones. Never the secret of the bridge, as agents' commands can print their
-  // variables: tool servers get it from a file.
+  // What a program gets that is started for the user: the variables of this process and of the user's shell, and
+  // `extra` ones. Never the secret of the bridge, as agents' commands can print their variables: tool servers get it
+  // from a file.
   Environment cliChildEnv(const CLILaunchMode& mode, const Variables& extra = {}) const;
 
   struct Availability {

@@ -2,35 +2,49 @@
 
 #include "agents/cli/cli_launch.h"
 #include "base/text.h"
+#include "bridge/bundled_tools.h"
 
 namespace pelora::agents {
 
 namespace {
 
 // Start-up files may print before and after it.
-constexpr std::string_view begin = "<pelora-path>", end = "</pelora-path>";
+constexpr std::string_view begin = "<pelora-variables>", end = "</pelora-variables>";
 
-Result<std::string> askShell(const Context& context) {
-  auto line = fmt::format(R"(printf '{}%s{}' "$PATH")", begin, end);
+// What a shell says of itself.
+constexpr auto ofItself = {"_", "OLDPWD", "PWD", "SHLVL"};
+
+Result<Variables> askShell(const Context& context) {
+  auto line = fmt::format("printf '{}'; env -0; printf '{}'", begin, end);
   auto output = run(context, {.program = userShell(), .arguments = {"-lic", line}}).output;
-  auto from = output.rfind(begin), to = output.rfind(end);
+  auto from = output.find(begin), to = output.rfind(end);
   if (from == output.npos || to == output.npos || from + begin.size() >= to) return fail("it didn't get so far");
   from += begin.size();
-  auto path = output.substr(from, to - from);
-  Environment::alsoSearch(path);
-  return path;
+  Variables variables;
+  for (auto variable : text::split(std::string_view(output).substr(from, to - from), std::string_view("\0", 1))) {
+    auto at = std::min(variable.find('='), variable.size());
+    bool isOurs = at < variable.size() && !text::isOneOf(variable.substr(0, at), ofItself);
+    if (isOurs) variables.emplace(variable.substr(0, at), variable.substr(at + 1));
+  }
+  variables["PATH"] = behindBundledTools(variables["PATH"]);
+  Environment::complete(variables);
+  return variables;
 }
 
 }  // namespace
 
 LoginShell::LoginShell(const Context& life, Times times)
-    : times_(times), searchPath_(life, "login shell", [times](const Context& context) {
-        return askShell(context.within(times.limit));
+    : times_(times),
+      first_(Event::atLatestWith(life)),
+      variables_(life, "login shell", [times, first = first_](const Context& context) {
+        auto answer = askShell(context.within(times.limit));
+        first.set();
+        return answer;
       }) {}
 
 void LoginShell::ask(const Context& context) {
-  auto answer = searchPath_.renew(times_.holds);
-  if (searchPath_.takes() < times_.patience) (void)answer.await(context.within(times_.patience));
+  auto answer = variables_.renew(times_.holds);
+  if (variables_.takes() < times_.patience) (void)answer.await(context.within(times_.patience));
 }
 
 }  // namespace pelora::agents

@@ -1,11 +1,12 @@
 #pragma once
 
 #include "base/kept_answer.h"
+#include "base/process.h"
 
 namespace pelora::agents {
 
-// Learns the search path of the user's login shell, which a program that was started from the desktop lacks, and hands
-// it on to all programs that are started here. The shell runs the user's start-up files, and those may hang, print or
+// Learns the variables of the user's login shell, which a program that was started from the desktop lacks, and hands
+// them on to all programs that are started here. The shell runs the user's start-up files, and those may hang, print or
 // ask: so it runs in the background, and callers wait for it a moment at most, and not at all once it has hung. Any
 // thread may call.
 class LoginShell {
@@ -20,15 +21,19 @@ class LoginShell {
   // Has the shell asked again, unless its answer is still new.
   void ask(const Context& context);
 
-  // Waits for the first answer, however slow the shell is. For work in the background that keeps what it finds.
-  void awaitFirst(const Context& context) { (void)searchPath_.renew(Duration::max()).await(context); }
+  // Waits for the first answer, however slow the shell is, or for its failure. For whoever works with what it finds.
+  void awaitFirst(const Context& context) {
+    variables_.renew(Duration::max());
+    (void)first_.await(context);
+  }
 
   // Has it asked in any case, for the next ask() to wait for.
-  void renew() { searchPath_.renew(); }
+  void renew() { variables_.renew(); }
 
  private:
   const Times times_;
-  KeptAnswer<std::string> searchPath_;
+  const Event first_;
+  KeptAnswer<Variables> variables_;
 };
 
 }  // namespace pelora::agents

@@ -1,6 +1,5 @@
 #include "agents/cli/opencode_server.h"
 
-#include "agents/access/project_python.h"
 #include "agents/adapters/opencode/opencode_client.h"
 #include "base/secrets.h"
 #include "http/sockets.h"
@@ -55,7 +54,6 @@ Result<> ManagedOpenCodeServer::start() {
   auto command = managedCLICommand(
       launcher_, executable,
       {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"}, options_.folder);
-  activatePython(*command.environment, options_.folder);
   mark_.putOn(command);
 
   Context running;

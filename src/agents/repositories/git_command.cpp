@@ -33,13 +33,6 @@ Environment gitEnvironment(const Variables& overrides) {
   }
   for (const auto& [name, value] : silence) environment.set(name, value);
   for (const auto& [name, value] : overrides) environment.set(name, value);
-  // Git finds programs by these folders. Relative ones would lead into the repository.
-  std::vector<std::string> folders;
-  const auto path = environment.get("PATH");
-  for (auto folder : text::split(path, ":")) {
-    if (folder.starts_with('/')) folders.emplace_back(folder);
-  }
-  environment.set("PATH", text::join(folders, ":"));
   return environment;
 }
 

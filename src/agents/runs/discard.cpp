@@ -2,6 +2,7 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
+#include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
@@ -72,9 +73,10 @@ void removePackages(Bridge& bridge, const Context& context, const RunRecord& run
   }
 }
 
-bool isCommitted(const Context& context, const fs::path& worktree) {
+bool isCommitted(const Config& config, const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
   return !hasUncommittedFiles(context, worktree) && branchInRebase(context, worktree).empty() &&
-         !hasSubmodules(context, worktree);
+         leftInSubmodules(config, context, run).empty() && !hasHiddenCommits(context, worktree);
 }
 
 // Files that git ignores, such as settings or a table that the agent has made, may be the very result of a run.
@@ -99,7 +101,7 @@ bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& 
   bool isDelivered = run.localLoopRunID != 0 && run.state == RunState::done;  // the service has the result
   Result<> gone;
   if (!isDelivered && isWorktree(context, run, worktree)) {
-    if (!isCommitted(context, worktree)) return false;
+    if (!isCommitted(*bridge.config(), context, run)) return false;
     gone = keepIgnoredWork(bridge, context, worktree);
   } else if (!isDelivered && !fs::is_empty(worktree, unreadable)) {
     return false;

@@ -124,45 +124,28 @@ Result<bool> commitInCheckout(Bridge& bridge, const Context& context, AgentRun& 
   return true;
 }
 
-// Uncommitted changes of a submodule, as `git status -z` lists them. An agent may have written programs into its
-// settings, so git reads the files and commits by way of a temporary repository without any.
+// Uncommitted changes of a submodule, as `git status -z` lists them: all of it where git can't tell. An agent may have
+// written programs into its settings, so git reads the files and commits by way of a temporary repository without any.
 std::string uncommittedIn(const Config& config, const Context& context, const fs::path& module) {
   constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
+  const std::string all("?? \0", 4);
   auto place = makeToolFolder(config);
   auto own = gitAnswer(context, module, {"rev-parse", "--absolute-git-dir"});
   auto objects = gitAnswer(context, module, {"rev-parse", "--git-path", "objects"});
   auto head = commitOf(context, module, "HEAD");
-  if (!place || !own || !objects || !head) return {};
+  if (!place || !own || !objects || !head) return all;
   const GitFolder folder{module, openFolder(context, place->path()).settings};
   std::error_code failed;
   fs::create_directory(place->path() / "refs", failed);
   fs::create_directory_symlink(fs::path(*own) / "info", place->path() / "info", failed);  // files to be ignored
-  if (!files::replace(place->path() / "HEAD", *head + "\n")) return {};
-  return gitRun(context.within(longest), folder, {"status", "--porcelain", "-z", "--no-renames"},
-                {{"GIT_DIR", place->path()},
-                 {"GIT_WORK_TREE", module},
-                 {"GIT_INDEX_FILE", fs::path(*own) / "index"},
-                 {"GIT_OBJECT_DIRECTORY", module / *objects},
-                 {"GIT_OPTIONAL_LOCKS", "0"}})
-      .output;
-}
-
-// The same for all submodules, one file a line. In the user's checkout, only changes since the run began.
-std::string leftInSubmodules(const Config& config, const Context& context, const RunRecord& run) {
-  const fs::path folder = run.folder();
-  const bool isOwn = isOwnWorktree(config, folder);
-  const auto checkout = isOwn ? folder : checkoutOf(context, folder);
-  std::string left;
-  for (const auto& module : submodulesIn(context, checkout)) {
-    const auto changes = uncommittedIn(config, context, checkout / module);
-    for (auto change : listedNames(changes)) {
-      const auto file = module / change.substr(std::min(change.size(), std::size_t(3)));
-      const auto changed = isOwn ? Time() : changeTime(checkout / file);
-      bool isOlder = changed && changed < run.startedAt;
-      if (!isOlder) left += fmt::format("{} {}\n", change.substr(0, 2), file.string());
-    }
-  }
-  return left;
+  if (!files::replace(place->path() / "HEAD", *head + "\n")) return all;
+  auto listed = gitRun(context.within(longest), folder, {"status", "--porcelain", "-z", "--no-renames"},
+                       {{"GIT_DIR", place->path()},
+                        {"GIT_WORK_TREE", module},
+                        {"GIT_INDEX_FILE", fs::path(*own) / "index"},
+                        {"GIT_OBJECT_DIRECTORY", module / *objects},
+                        {"GIT_OPTIONAL_LOCKS", "0"}});
+  return listed.succeeded() ? listed.output : all;
 }
 
 Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
@@ -205,6 +188,23 @@ Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, co
 }
 
 }  // namespace
+
+std::string leftInSubmodules(const Config& config, const Context& context, const RunRecord& run) {
+  const fs::path folder = run.folder();
+  const bool isOwn = isOwnWorktree(config, folder);
+  const auto checkout = isOwn ? folder : checkoutOf(context, folder);
+  std::string left;
+  for (const auto& module : submodulesIn(context, checkout)) {
+    const auto changes = uncommittedIn(config, context, checkout / module);
+    for (auto change : listedNames(changes)) {
+      const auto file = module / change.substr(std::min(change.size(), std::size_t(3)));
+      const auto changed = isOwn ? Time() : changeTime(checkout / file);
+      bool isOlder = changed && changed < run.startedAt;
+      if (!isOlder) left += fmt::format("{} {}\n", change.substr(0, 2), file.string());
+    }
+  }
+  return left;
+}
 
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   const auto record = run.record();

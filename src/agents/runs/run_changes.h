@@ -27,6 +27,9 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before = {});
 
+// Uncommitted changes in submodules, one file a line. In the user's checkout, only those since the run began.
+std::string leftInSubmodules(const Config& config, const Context& context, const RunRecord& run);
+
 // A limit for all this. Git waits for ever when an agent has left a pipe in the place of a ".gitignore".
 inline constexpr Duration collectingTime = 10min;
 

@@ -7,6 +7,7 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
+#include "agents/worktrees/submodules.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/paths.h"
 #include "base/tasks.h"
@@ -65,13 +66,17 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
 
 Result<> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
                        const ReportProgress& report) {
-  auto missing = copyIgnoredDeps(context, packages.users, run.worktreeDir);
-  if (context.ended()) return fail(context.cause());
-  if (!missing.empty()) {
-    std::vector<std::string> names(missing.begin(), missing.end());
-    report(fmt::format("The disk is nearly full, so there are no packages in the worktree: {} wasn't copied",
-                       text::join(names, ", ")));
+  auto tell = [&](std::string_view what, const std::vector<fs::path>& missing) {
+    if (missing.empty() || context.ended()) return;
+    report(fmt::format("{}: {}", what, text::join({missing.begin(), missing.end()}, ", ")));
+  };
+  if (!worksInCheckout(run)) {
+    tell("These submodules aren't checked out, as your checkout has no copy or the disk is nearly full",
+         checkOutSubmodules(context, checkoutOf(context, run.workspace), run.worktreeDir));
   }
+  tell("The disk is nearly full, so these packages weren't copied",
+       copyIgnoredDeps(context, packages.users, run.worktreeDir));
+  if (context.ended()) return fail(context.cause());
   return packages.areOld ? installDependencies(context, run, report) : Result<>();
 }
 
@@ -131,10 +136,6 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   if (!beside.finish(context)) return fail(context.cause());
   if (uncommitted > 0) {
     report(fmt::format("Your uncommitted changes ({} file{}) aren't in it", uncommitted, uncommitted == 1 ? "" : "s"));
-  }
-  bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
-  if (isOwn && fileExists(fs::path(run.worktreeDir) / ".gitmodules")) {
-    report("Submodules aren't checked out in the worktree");
   }
   return bringPackages(context, run, packages, report);
 }

@@ -146,6 +146,7 @@ Result<> checkModel(const ModelAccess& access) {
 }
 
 Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access) {
+  launcher.awaitLoginShell(context);  // it may know where that is
   if (launcher.hasProgram(context, access.cli)) return checkModel(access);
   if (!factsOf(access.cli).isEngine) return fail("{}", cliNotFoundMessage(access.cli));
   return fail("{} is not installed (update the desktop app to get the bundled engine)", access.cli);

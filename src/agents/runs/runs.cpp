@@ -109,6 +109,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
     carryOut(bridge_, answers_, *run, generation, [&] {
       auto working = context.endingWith(own);
+      launcher_.awaitLoginShell(working);  // it has the tools that the project's commands need
       leftWork_.awaitEarlierRuns(working, *run, *generation);
       return work(working, generation);
     });

@@ -39,6 +39,7 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall
   if (call.turn.access != CLIAccess::none) skills = launcher.skillsFor(listener.program(), call.turn.skills);
   auto turn = call.turn;
   turn.prompt.insert(0, skills);
+  if (turn.access >= CLIAccess::edit) turn.prompt += pythonInstructions(call.folder);
   turn.service = provisions->lent.service;
   turn.tools = provisions->tools;
   const auto& signIn = factsOf(turn.agent).signIn;
@@ -62,7 +63,6 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   variables.insert(invocation.variables.begin(), invocation.variables.end());
   auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
   command.folder = program.folder;
-  activatePython(*command.environment, program.folder);
   ProcessMark mark;
   mark.putOn(command);
 

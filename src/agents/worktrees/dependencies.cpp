@@ -47,18 +47,6 @@ void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
   }
 }
 
-// Whether a link that an agent has made leads out of the worktree.
-bool leadsOut(const fs::path& worktree, const fs::path& below) {
-  std::error_code unreadable;
-  auto place = fs::weakly_canonical(worktree, unreadable) / below / "";
-  return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
-}
-
-// A folder or file of the user's, and where its copy belongs.
-struct Copy {
-  fs::path original, own;
-};
-
 // Where the copy of `path` is; empty if it isn't copied.
 fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
   for (const auto& [original, own] : copied) {
@@ -98,44 +86,6 @@ void copyLink(const fs::path& link, const fs::path& own, std::vector<Copy>& fold
   } else if (fs::is_regular_file(target, failed)) {
     files.push_back({target, own});
   }
-}
-
-// False when the context ended or the disk is nearly full.
-bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder) {
-  constexpr std::uintmax_t roomLeft = 2ull << 30;
-  std::vector<Copy> folders{checkout, folder}, files;
-  for (std::size_t i = 1; i < folders.size(); ++i) {
-    const auto [original, own] = folders[i];
-    std::error_code failed;
-    fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
-    for (; entry != end(entry); entry.increment(failed)) {
-      const auto& path = entry->path();
-      fs::path place = own.native() + path.native().substr(original.native().size());
-      auto name = path.filename();
-      if (name == ".cache" || (name == ".git" && entry.depth() == 0)) {  // another project's repository
-        entry.disable_recursion_pending();
-      } else if (entry->is_symlink(failed)) {
-        copyLink(path, place, folders, files);
-      } else if (entry->is_regular_file(failed)) {
-        files.push_back({path, std::move(place)});
-      } else if (entry->is_directory(failed)) {
-        fs::create_directory(place, failed);
-      }
-    }
-  }
-  std::atomic<std::size_t> next = 0;
-  std::atomic<bool> isWhole = true;
-  auto copyRest = [&](const Context& context) {
-    for (std::size_t i; (i = next++) < files.size() && isWhole;) {
-      std::error_code unreadable;
-      bool hasRoom = i % 100 != 0 || fs::space(folder.own, unreadable).available > roomLeft;
-      if (!hasRoom || context.ended() || !copyFile(files[i].original, files[i].own)) isWhole = false;
-    }
-  };
-  Tasks beside(context);
-  for (int i = 0; i < 3; ++i) (void)beside.start("copy packages", copyRest);  // fewer do, too
-  copyRest(context);
-  return beside.finish(context) && isWhole;
 }
 
 // False when there is too little room.
@@ -222,6 +172,49 @@ std::string commandIn(const fs::path& folder) {
 }
 
 }  // namespace
+
+bool leadsOut(const fs::path& worktree, const fs::path& below) {
+  std::error_code unreadable;
+  auto place = fs::weakly_canonical(worktree, unreadable) / below / "";
+  return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
+}
+
+bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder) {
+  constexpr std::uintmax_t roomLeft = 2ull << 30;
+  std::vector<Copy> folders{checkout, folder}, files;
+  for (std::size_t i = 1; i < folders.size(); ++i) {
+    const auto [original, own] = folders[i];
+    std::error_code failed;
+    fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
+    for (; entry != end(entry); entry.increment(failed)) {
+      const auto& path = entry->path();
+      fs::path place = own.native() + path.native().substr(original.native().size());
+      auto name = path.filename();
+      if (name == ".cache" || (name == ".git" && entry.depth() == 0)) {  // another project's repository
+        entry.disable_recursion_pending();
+      } else if (entry->is_symlink(failed)) {
+        copyLink(path, place, folders, files);
+      } else if (entry->is_regular_file(failed)) {
+        files.push_back({path, std::move(place)});
+      } else if (entry->is_directory(failed)) {
+        fs::create_directory(place, failed);
+      }
+    }
+  }
+  std::atomic<std::size_t> next = 0;
+  std::atomic<bool> isWhole = true;
+  auto copyRest = [&](const Context& context) {
+    for (std::size_t i; (i = next++) < files.size() && isWhole;) {
+      std::error_code unreadable;
+      bool hasRoom = i % 100 != 0 || fs::space(folder.own, unreadable).available > roomLeft;
+      if (!hasRoom || context.ended() || !copyFile(files[i].original, files[i].own)) isWhole = false;
+    }
+  };
+  Tasks beside(context);
+  for (int i = 0; i < 3; ++i) (void)beside.start("copy packages", copyRest);  // fewer do, too
+  copyRest(context);
+  return beside.finish(context) && isWhole;
+}
 
 // Doesn't enter submodules: git wants the place of one empty that isn't checked out.
 std::vector<fs::path> dependenciesIn(const fs::path& folder) {

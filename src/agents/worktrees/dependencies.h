@@ -28,6 +28,18 @@ std::vector<fs::path> dependenciesIn(const fs::path& folder);
 // Ignored files and folders that no tool can make again, such as settings, as paths below the worktree.
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree);
 
+// A folder or file of the user's, and where its copy belongs.
+struct Copy {
+  fs::path original, own;
+};
+
+// Copies a folder of the checkout. Links to what is copied, too, lead to the copy afterwards. False when the context
+// ended or the disk is nearly full: 2 GiB stay free.
+bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder);
+
+// Whether a link that an agent has made leads out of the worktree.
+bool leadsOut(const fs::path& worktree, const fs::path& below);
+
 // What may mislead git in a folder, as paths below it.
 struct GitFiles {
   std::vector<fs::path> repositories;  // others that lie there

@@ -45,10 +45,14 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
   return false;
 }
 
-// Browser tests start a server of their own, which must not use the port of the user's.
+// The project's Python environment is active, as by its script "activate". Browser tests start a server of their own,
+// which must not use the port of the user's.
 Environment gateEnvironment(const fs::path& folder, std::string_view line) {
   auto environment = Environment::ofThisProcess();
-  activatePython(environment, folder);
+  if (auto python = pythonEnvironmentOf(folder); !python.empty()) {
+    environment.set("PATH", fmt::format("{}/bin:{}", python.string(), environment.get("PATH")));
+    environment.set("VIRTUAL_ENV", python);
+  }
   auto words = text::lower(line);
   if (words.find("playwright") == words.npos || words.find("test") == words.npos) return environment;
   environment.set("CI", "1");

@@ -1,7 +1,9 @@
 #include "agents/worktrees/submodules.h"
 
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/git_settings.h"
 #include "agents/repositories/revisions.h"
+#include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -27,20 +29,70 @@ bool isIncomplete(const Context& context, const fs::path& module, const std::str
   return looked.status && looked.status->code == fatal;
 }
 
-}  // namespace
+// What git must know of a submodule to read it and to reach its remotes.
+const SettingNames copiedSettings = {{"core", coreFormat},
+                                     {"extensions", "objectformat partialclone"},
+                                     {"remote", "fetch partialclonefilter promisor pushurl url"}};
 
-std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
+Result<> copySubmodule(const Context& context, const Copy& module, const fs::path& worktrees) {
+  const auto& [users, own] = module;
+  if (!isThere(users / ".git")) return fail("it isn't checked out");
+  auto commit = TRY(gitAnswer(context, own.parent_path(), {"rev-parse", ":./" + own.filename().string()}));
+  auto original = users / TRY(gitAnswer(context, users, {"rev-parse", "--git-common-dir"}));
+  auto published = TRY(
+      gitAnswer(context, users, {"for-each-ref", "--format=%(objectname) %(refname)", "refs/remotes", "refs/tags"}));
+  auto place = TRY(TemporaryFolder::make(Draft::prefix, worktrees));
+  const auto draft = place.path() / own.filename(), git = draft / ".git";
+  std::error_code failed;
+  for (const auto* folder : {"objects", "refs"}) fs::create_directories(git / folder, failed);
+  if (!copyFolder(context, module, {original / "objects", git / "objects"})) return fail("there is no room");
+  fs::copy_file(original / "shallow", git / "shallow", failed);  // if it has its last commits only
+  TRY(files::replace(git / "packed-refs", published + "\n", 0644));
+  TRY(files::replace(git / "config", settingsAmong(context, original / "config", copiedSettings), 0644));
+  TRY(files::replace(git / "HEAD", commit + "\n", 0644));
+  // What the user's copy lacks stays away: there may be no network.
+  TRY(gitAnswer(context, draft,
+                {"-c", "lfs.storage=" + (original / "lfs").string(), "-c", "lfs.url=file:///dev/null", "reset",
+                 "--quiet", "--hard"},
+                {{"GIT_NO_LAZY_FETCH", "1"}, {"GIT_LFS_SKIP_DOWNLOAD_ERRORS", "1"}}));
+  fs::rename(draft, own, failed);  // only in the place of an empty folder
+  return failed ? Result<>(fail("{}", failed.message())) : Result<>();
+}
+
+// All that are checked out once `prepare` has had them.
+std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree,
+                                   const std::function<void(const fs::path& module)>& prepare) {
   constexpr std::size_t most = 1000;  // an agent may have left links that lead round in circles
   std::vector<fs::path> modules;
   auto addFrom = [&](const fs::path& within) {
     auto listed = gitRun(context, GitFolder{worktree / within}, {"ls-files", "-z", "--stage"}).output;
     for (const auto& path : submodulesAmong(listedNames(listed))) {
+      prepare(within / path);
       if (isThere(worktree / within / path / ".git")) modules.push_back(within / path);
     }
   };
   addFrom("");
   for (std::size_t i = 0; i < std::min(modules.size(), most); ++i) addFrom(fs::path(modules[i]));
   return modules;
+}
+
+}  // namespace
+
+std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
+  return submodulesIn(context, worktree, [](const fs::path&) {});
+}
+
+std::vector<fs::path> checkOutSubmodules(const Context& context, const fs::path& checkout, const fs::path& worktree) {
+  std::vector<fs::path> missing;
+  if (!fileExists(worktree / ".gitmodules")) return missing;
+  submodulesIn(context, worktree, [&](const fs::path& module) {
+    std::error_code none;
+    bool isEmpty = fs::is_empty(worktree / module, none) && !none && !leadsOut(worktree, module);
+    if (isEmpty && !copySubmodule(context, {checkout / module, worktree / module}, worktree.parent_path())) {
+      missing.push_back(module);
+    }
+  });
+  return missing;
 }
 
 std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entries) {
@@ -51,9 +103,16 @@ std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entri
   return modules;
 }
 
-bool hasSubmodules(const Context& context, const fs::path& worktree) {
+bool hasHiddenCommits(const Context& context, const fs::path& worktree) {
   auto stored = gitAnswer(context, worktree, {"rev-parse", "--git-path", "modules"});
-  return !stored || dirExists(worktree / *stored) || !submodulesIn(context, worktree).empty();
+  if (!stored || dirExists(worktree / *stored)) return true;
+  const auto modules = submodulesIn(context, worktree);
+  return std::ranges::any_of(modules, [&](const fs::path& module) {
+    auto others =
+        gitAnswer(context, worktree / module,
+                  {"rev-list", "--max-count=1", "--exclude=refs/tags/*", "--all", "--not", "HEAD", "--remotes"});
+    return !others || !others->empty();
+  });
 }
 
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run) {

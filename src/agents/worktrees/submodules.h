@@ -14,8 +14,12 @@ std::vector<fs::path> submodulesIn(const Context& context, const fs::path& workt
 // All submodules in the output of `git ls-files -z --stage`, checked out or not.
 std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entries);
 
-// Whether the worktree has or had submodules, with commits that would be lost with it.
-bool hasSubmodules(const Context& context, const fs::path& worktree);
+// Checks out the submodules that the worktree lacks, from copies of those in the user's checkout: without a network,
+// and with nothing of theirs that could run. Returns those that the checkout lacks, too, or for which there is no room.
+std::vector<fs::path> checkOutSubmodules(const Context& context, const fs::path& checkout, const fs::path& worktree);
+
+// Whether submodules have commits that would be lost with the worktree, as keepSubmoduleCommits() doesn't find them.
+bool hasHiddenCommits(const Context& context, const fs::path& worktree);
 
 // Submodules that the run's branch changes or adds, as the user's repository has it.
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);

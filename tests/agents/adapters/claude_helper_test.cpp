@@ -199,14 +199,14 @@ TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) 
 }
 
 // One helper serves many folders.
-TEST_F(ClaudeHelperTest, FindsThePythonOfTheTurnsFolder) {
-  start(begun + done);
+TEST_F(ClaudeHelperTest, IsToldOfThePythonInTheTurnsFolder) {
   auto environment = folder.path() / ".venv";
   fakes::need(files::makeFolders(environment));
   fakes::need(files::replace(environment / "pyvenv.cfg", ""));
-  fakes::need(helper->begin(patience(), request, [this](auto& event) { events.offer(event); }));
+  begin(begun + done);
   rest();
-  EXPECT_THAT(files::read(options).value(), StartsWith(environment.string() + " "));
+  EXPECT_THAT(files::read(options).value(), StartsWith(" "));
+  EXPECT_THAT(claude->heard().front().dump(), HasSubstr(".venv/bin/pytest"));
 }
 
 TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {

@@ -11,6 +11,7 @@
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace pelora::agents {
 namespace {
@@ -423,6 +424,18 @@ TEST_F(Codex, SaysThatItHasForgottenAThread) {
   EXPECT_TRUE(adapter->resume(life, request).error().is(errors::notFound));
 }
 
+TEST_F(Codex, IsToldOfTheProjectsPython) {
+  fakes::Folder project;
+  fakes::need(files::makeFolders(project.path() / ".venv"));
+  fakes::need(files::replace(project.path() / ".venv/pyvenv.cfg", ""));
+  request.workingDirectory = project.path();
+  play(std::string(begin) + std::string(end));
+  start();
+  told();
+  EXPECT_THAT(sent("thread/start").dump(), Not(HasSubstr(".venv")));  // it may bring a "git"
+  EXPECT_THAT(sent("turn/start").dump(), HasSubstr(".venv/bin/pytest"));
+}
+
 TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   struct Case {
     std::string posture, access, approvals, sandbox, policy;
@@ -431,9 +444,9 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
       {"ask", "read-only", "untrusted", "read-only", "readOnly"},
       {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
       {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
-  json::Value untrusted;
+  json::Value config{{"allow_login_shell", false}};
   for (const auto* place : {"/home/ann/app", "/home/ann", "/home", "/"}) {
-    untrusted["projects"][place]["trust_level"] = "untrusted";
+    config["projects"][place]["trust_level"] = "untrusted";
   }
   for (const auto& [posture, access, approvals, sandbox, policy] : cases) {
     request.permissionPosture = posture;
@@ -447,7 +460,7 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
                                                  {"sandbox", sandbox},
                                                  {"serviceName", "pelora"},
                                                  {"approvalsReviewer", "user"},
-                                                 {"config", untrusted}}));
+                                                 {"config", config}}));
     auto text = json::Value{{"type", "text"}, {"text", "Be brief\n\nUser request:\nhi"}};
     EXPECT_EQ(sent("turn/start"), (json::Value{{"threadId", "t"},
                                                {"input", json::Value::array({text})},

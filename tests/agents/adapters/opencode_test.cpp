@@ -460,8 +460,12 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
   fs::create_directory(repository.path() / "src");
   fs::create_symlink("../AGENTS.md", repository.path() / "src/CLAUDE.md");
+  fakes::need(files::makeFolders(repository.path() / ".venv"));
+  fakes::need(files::replace(repository.path() / ".venv/pyvenv.cfg", ""));
   start(asked);
-  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from CLAUDE.md:\nUse tabs")"));
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from CLAUDE.md:\nUse tabs\n\nThe project's Python)"));
+  EXPECT_THAT(prompt, HasSubstr(R"(\"../.venv/bin/pytest\")"));
+  fs::remove_all(repository.path() / ".venv");
   fakes::Folder home;
   fs::rename(repository.path() / "AGENTS.md", home.path() / "secret");
   fs::create_symlink(home.path() / "secret", repository.path() / "AGENTS.md");

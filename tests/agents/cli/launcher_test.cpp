@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/access/agent_facts.h"
 #include "agents/cli/agent_executables.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/machine.h"
@@ -20,14 +21,12 @@ class Launching : public testing::Test, public Machine {
 
 TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
   program(".bash_profile",
-          "echo Welcome; read answer; echo \"[$answer]\"; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-path>'");
+          "echo Welcome; read answer; echo \"[$answer]\"; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-variables>'");
   auto cursor = program("tools/cursor-agent", "");
   EXPECT_EQ(found("cursor"), cursor);
 
-  auto nearer = program("path/cursor-agent", "");
-  EXPECT_EQ(found("cursor"), nearer);
-  fs::remove(nearer);
-  EXPECT_EQ(found("cursor"), cursor);
+  program("path/cursor-agent", "");
+  EXPECT_EQ(found("cursor"), cursor) << "the one that the user gets in a terminal";
 }
 
 TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {
@@ -43,18 +42,22 @@ TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {
   EXPECT_FALSE(patience.ended());
 }
 
-TEST_F(Launching, ProgramsGetASearchPathOnWhichTheyFindTheirOwnTools) {
-  program(".bash_profile", "PATH=\"/usr/bin:$HOME/go/bin:.\"");
-  auto codex = program(".nvm/versions/node/v22/bin/codex", "echo \"$PATH $A $PELORA_INTERNAL_SECRET\"");
+TEST_F(Launching, ProgramsHaveWhatTheyHaveInATerminal) {
+  program(".bash_profile",
+          "PATH=\"/usr/bin:$HOME/go/bin:.\"; export OURS=shell KEY='of two\nlines' CODEX_HOME=~/codex");
+  auto codex = program(".nvm/versions/node/v22/bin/codex", "echo \"$PATH $OURS $KEY $A $PELORA_INTERNAL_SECRET\"");
   path.set("/usr/bin::node_modules/.bin:/bin");
-  launcher.awaitLoginShell(patience);
+  ::unsetenv("CODEX_HOME");
+  fakes::Variable ours("OURS", "own"), secret("PELORA_INTERNAL_SECRET", "of the bridge"),
+      tools("PELORA_TOOLS_DIR", program("bundled/rg", "").parent_path());
 
-  fakes::Variable secret("PELORA_INTERNAL_SECRET", "of the bridge");
+  // Also those that start before the shell has answered.
   auto plain = run(patience, launcher.newCLICommand(patience, "codex", {}));
-  auto folders = fmt::format("{}:/usr/bin:/bin:{}/go/bin ", codex.parent_path().string(), home().string());
-  EXPECT_EQ(plain.output, folders + " \n");
+  auto folders = fmt::format("{0}:{1}/bundled:/usr/bin:{1}/go/bin:/bin", codex.parent_path().string(), home().string());
+  EXPECT_EQ(plain.output, folders + " own of two\nlines  \n");
   auto more = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
-  EXPECT_EQ(more.output, folders + "1 \n");
+  EXPECT_EQ(more.output, folders + " own of two\nlines 1 \n");
+  EXPECT_EQ(factsOf("codex").signIn->path(), home() / "codex/auth.json");
 
   program("go/bin/gh", "echo found");
   EXPECT_EQ(run(patience, {.program = "gh"}).output, "found\n") << "commands of the bridge itself";

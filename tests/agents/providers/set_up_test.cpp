@@ -254,7 +254,6 @@ TEST_F(SetUpTest, HandsOverASignInAsItIs) {
 
 TEST_F(SetUpTest, DoesTheSameWithinALinuxSubsystem) {
   program("path/wsl.exe", "while [ \"$1\" != -- ]; do shift; done; shift; WITHIN=$WITHIN:it exec \"$@\"");
-  fakes::need(files::create(home() / ".bash_profile", "PATH=~/path:$PATH"));
   fakes::need(bridge->device().storeDevEnvironment({.target = "wsl", .distro = "Debian"}));
   program("path/npm", "echo $WITHIN");
   EXPECT_THAT(ask("/setup/install-cli", R"({"cli":"codex"})").body, HasSubstr(R"("line":":it"})"));

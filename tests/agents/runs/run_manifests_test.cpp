@@ -5,6 +5,7 @@
 #include "agents/runs/run_preparation.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/staging.h"
+#include "agents/worktrees/submodules.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "fakes/call.h"
 
@@ -262,7 +263,11 @@ TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps)
   fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
   EXPECT_THAT(user.git({"ls-tree", "work-run-1", "lib"}), HasSubstr(commit));
   finish(*run, Time::now() - 15 * 24h);
-  EXPECT_EQ(restored(), "run-1 done run-1\n2");
+  auto other = start(user.order("run-2"));  // nobody has worked in its submodule
+  EXPECT_TRUE(checkOutSubmodules(user.patience, user.repository, worktrees / "run-2").empty());
+  EXPECT_EQ(user.read(worktrees / "run-2/lib/code"), "first\n");
+  finish(*other, Time::now() - 15 * 24h);
+  EXPECT_EQ(restored(), "run-1 done run-1\n3");
   EXPECT_EQ(user.read(module / "code"), "uncommitted");
 
   EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");

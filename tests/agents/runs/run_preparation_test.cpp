@@ -76,6 +76,48 @@ TEST_F(RunPreparation, BringsPackagesAndTellsWhatIsMissing) {
   EXPECT_EQ(user.read(next.record().worktreeDir / fs::path("node_modules/lib/index")), "user's");
 }
 
+TEST_F(RunPreparation, ChecksOutSubmodulesFromTheUsersCopies) {
+  user.git({"config", "--global", "protocol.file.allow", "always"});
+  auto library = user.home() / "a library", nest = user.home() / "nest";
+  for (const auto& repository : {nest, library}) {
+    user.git({"init", "-q", repository});
+    user.write(repository / ".gitattributes", "* filter=spring\n");
+    user.write(repository / "page", "published");
+    if (repository == library) user.git({"submodule", "--quiet", "add", nest, "nest"}, library);
+    user.git({"add", "-A"}, repository);
+    user.git({"commit", "-q", "-m", "First"}, repository);
+  }
+  for (const auto* name : {"libs/ours", "gone"}) user.git({"submodule", "--quiet", "add", library, name});
+  user.git({"submodule", "--quiet", "update", "--init", "--recursive"});
+  const auto copy = user.repository / "libs/ours";
+  user.git({"commit", "-q", "--allow-empty", "-m", "Unpublished"}, copy);
+  user.commitAll("Submodules");
+  user.git({"submodule", "--quiet", "deinit", "gone"});
+  user.git({"config", "filter.spring.smudge", "touch ~/sprung; cat"}, copy);
+  user.program("app/.git/modules/libs/ours/hooks/post-checkout", "touch ~/sprung");
+  user.git({"config", "remote.origin.uploadpack", "touch ~/sprung; false"}, copy);
+  fs::rename(library, user.home() / "offline");
+  auto before = user.git({"status", "--porcelain=v2", "--branch"}, copy);
+
+  AgentRun next(user.order("run-2"));
+  said.clear();
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [&](auto& step) { said += step + "\n"; }));
+  const fs::path folder = next.record().worktreeDir, own = folder / "libs/ours";
+  EXPECT_THAT(said, testing::EndsWith(" or the disk is nearly full: gone\n"));
+  EXPECT_EQ(user.read(own / "nest/page"), "published");
+  EXPECT_EQ(user.git({"status", "--porcelain"}, folder), "");
+  EXPECT_EQ(user.git({"log", "--format=%s %D"}, own), "Unpublished HEAD\nFirst origin/main, origin/HEAD");
+  EXPECT_EQ(user.git({"remote", "get-url", "origin"}, own), library);
+
+  user.write(own / "page", "the agent's");
+  user.git({"commit", "-q", "-a", "-m", "Agent"}, own);
+  auto commit = user.git({"rev-parse", "HEAD"}, own);
+  fakes::need(commitWorktree(*user.bridge, user.patience, next, "Work"));
+  EXPECT_THAT(user.git({"ls-tree", "work-run-2", "libs/ours"}), HasSubstr(commit));
+  EXPECT_EQ(user.git({"status", "--porcelain=v2", "--branch"}, copy), before);
+  EXPECT_FALSE(fs::exists(user.home() / "sprung"));
+}
+
 TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   user.write(worktree / "draft", "unsaved");
   fs::rename(user.repository, user.home() / "away");  // as on a disk that isn't there now

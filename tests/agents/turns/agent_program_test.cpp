@@ -46,7 +46,7 @@ class AgentProgramTest : public testing::Test {
 };
 
 TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
-  auto done = run("echo \"$2 $3 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
+  auto done = run("echo \"$2 $5 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
   EXPECT_EQ(done.error().text(), "exit status 3");
   EXPECT_THAT(output,
               StartsWith(fmt::format("projects={{\"{}\"={{trust_level=\"untrusted\"}},", machine.home().string())));
@@ -54,12 +54,13 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   EXPECT_EQ(errorOutput, "oops|");
 }
 
-TEST_F(AgentProgramTest, FindsTheProjectsPython) {
+// A repository may bring a "git" there, which the agent would run unasked.
+TEST_F(AgentProgramTest, HasNoProgramsOfTheProject) {
   auto environment = (machine.home() / ".venv").string();
   fs::create_directory(environment);
   ASSERT_TRUE(files::replace(environment + "/pyvenv.cfg", ""));
   ASSERT_TRUE(run("echo \"$VIRTUAL_ENV $PATH $*\"", machine.patience));
-  EXPECT_THAT(output, StartsWith(fmt::format("{0} {0}/bin:", environment)));
+  EXPECT_THAT(output, Not(HasSubstr(".venv")));
   EXPECT_THAT(output, HasSubstr(" -c allow_login_shell=false "));  // which begins with a PATH of its own
 }
 

@@ -142,7 +142,9 @@ class ClaudeAgent : public CodingAgent {
     if (auto service = turn.namedService(); service.active()) {
       call.variables = {{"ANTHROPIC_BASE_URL", openRouterAddress(turn.agent, service.baseURL)},
                         {"ANTHROPIC_AUTH_TOKEN", service.apiKey},
-                        {"ANTHROPIC_API_KEY", ""},  // one that this process has would be sent instead
+                        {"ANTHROPIC_API_KEY", ""},  // what the user exports for others would count more
+                        {"CLAUDE_CODE_USE_BEDROCK", ""},
+                        {"CLAUDE_CODE_USE_VERTEX", ""},
                         {"ANTHROPIC_MODEL", service.model}};
     }
     // It tries a service that fails eleven times, for three minutes. In a chat somebody waits, and can ask again.

@@ -64,7 +64,6 @@ bool ClaudeEvent::isLast() const {
 
 Result<std::unique_ptr<ClaudeHelper>> ClaudeHelper::start(const Command& command, AgentProcess::Log log) {
   std::unique_ptr<ClaudeHelper> helper(new ClaudeHelper);
-  helper->environment_ = command.environment.value_or(Environment::ofThisProcess());
   helper->process_ = TRY(AgentProcess::start(command, "managed Claude helper", std::move(log)));
   auto* self = helper.get();
   self->process_->listen({[self](std::string_view line) { return self->onLine(line); }, [self] { self->failTurns(); }});
@@ -112,15 +111,16 @@ Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
 
 Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnRequest request, OnEvent onEvent) {
   bool isStructured = request.profile == "structured";
-  auto environment = environment_;
   request.op = request.sessionID.empty() ? "start" : "resume";
   request.id = newID();
   request.segmentID += "#" + request.id;  // there may be an earlier turn of the segment that nobody waited for
   request.settings = claudeSettings(isStructured ? Secrets::hidden : Secrets::asked, request.askedTools);
   request.variables = claudeVariables();
   request.variables[claudeStaysInFolder] = "1";
-  request.variables.merge(activatePython(environment, request.workingDirectory));
-  if (!isStructured) request.instructions = text::trimmed(request.instructions + "\n\n" + claudeStaysInFolderWords);
+  if (!isStructured) {
+    request.instructions = text::trimmed(request.instructions + "\n\n" + claudeStaysInFolderWords +
+                                         pythonInstructions(request.workingDirectory));
+  }
   {
     std::lock_guard lock(mutex_);
     turns_[request.segmentID] = std::make_shared<OnEvent>(std::move(onEvent));

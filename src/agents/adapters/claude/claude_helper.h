@@ -51,7 +51,6 @@ class ClaudeHelper {
   void dispatch(const std::string& turn, const ClaudeEvent& event);
   void failTurns();
 
-  Environment environment_;  // of the helper, and so of each claude
   std::atomic<std::uint64_t> lastID_ = 0;
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<const OnEvent>> turns_;

@@ -1,5 +1,4 @@
 #include "agents/access/agent_facts.h"
-#include "agents/access/project_python.h"
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_settings.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
@@ -123,9 +122,9 @@ class CodexAgent : public CodingAgent {
   Result<std::vector<std::string>> settingsFor(const Context&, const fs::path& folder) const override {
     auto projects = codexProjectsAt(folder);
     for (auto& project : projects) project = json::encode(project) + R"(={trust_level="untrusted"})";
-    std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", text::join(projects, ","))};
-    if (!pythonEnvironmentOf(folder).empty()) words.insert(words.end(), {"-c", "allow_login_shell=false"});
-    return words;
+    // A login shell begins with a PATH of its own.
+    return std::vector<std::string>{"-c", fmt::format("projects={{{}}}", text::join(projects, ",")), "-c",
+                                    "allow_login_shell=false"};
   }
 
   std::unique_ptr<AgentOutput> output() const override { return std::make_unique<CodexOutput>(); }

@@ -50,10 +50,7 @@ Permissions permissionsFor(const runtime::ExecutionRequest& request) {
 
 json::Value configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
   auto config = json::Value::object();
-  auto environment = Environment::ofThisProcess();
-  const auto python = activatePython(environment, folder);
-  for (const auto& [name, value] : python) config["shell_environment_policy.set." + name] = value;
-  if (!python.empty()) config["allow_login_shell"] = false;  // it begins with a PATH of its own
+  config["allow_login_shell"] = false;  // it begins with a PATH of its own
   for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
   // Nor may a repository that codex judges tell it how to do that.
   if (request.isStructured()) {
@@ -90,8 +87,9 @@ json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const 
 json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
                               const std::vector<std::string>& images) {
   auto permissions = permissionsFor(request);
-  auto text = request.input;
-  if (!request.instructions.empty()) text = request.instructions + "\n\nUser request:\n" + request.input;
+  auto text = request.input, instructions = request.instructions;
+  if (!request.isStructured()) instructions += pythonInstructions(runtime::executionWorkingDirectory(request));
+  if (!instructions.empty()) text = instructions + "\n\nUser request:\n" + request.input;
   auto input = json::Value::array({{{"type", "text"}, {"text", text}}});
   for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image}});
   TurnParameters parameters{.threadID = threadID,

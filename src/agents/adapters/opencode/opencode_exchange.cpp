@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "agents/access/project_python.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -113,16 +114,18 @@ std::string opencodeInstructions(const fs::path& folder) {
   auto top = folder;
   while (top.has_relative_path() && !fs::exists(top / ".git", none)) top = top.parent_path();
   const bool isRepository = top.has_relative_path();
+  const auto python = pythonInstructions(folder);
   for (auto place = folder; place.has_relative_path(); place = place.parent_path()) {
     const auto own = fs::canonical(isRepository ? top : place, none);
     for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
       auto inside = fs::canonical(place / name, none).lexically_relative(own);
       if (inside.empty() || *inside.begin() == "..") continue;
-      if (auto text = files::read(place / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
+      if (auto text = files::read(place / name, longest))
+        return fmt::format("Instructions from {}:\n{}{}", name, *text, python);
     }
     if (place == top) break;
   }
-  return {};
+  return python;
 }
 
 }  // namespace pelora::agents
