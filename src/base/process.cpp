@@ -33,6 +33,11 @@ SearchedFolders& alsoSearched() {
   return searched;
 }
 
+std::function<Variables()>& alsoAsked() {
+  static auto& more = *new std::function([] { return Variables(); });  // never destroyed, either
+  return more;
+}
+
 std::string withSearchedFolders(const std::string& path) {
   std::lock_guard lock(alsoSearched().mutex);
   auto known = text::split(path, ":");
@@ -53,6 +58,8 @@ void Environment::alsoSearch(std::string folders) {
   alsoSearched().folders = std::move(folders);
 }
 
+void Environment::alsoSet(std::function<Variables()> more) { alsoAsked() = std::move(more); }
+
 Environment Environment::ofThisProcess() {
   Environment environment;
   for (char** entry = environ; *entry; ++entry) {
@@ -62,6 +69,7 @@ Environment Environment::ofThisProcess() {
   }
   auto path = environment.get("PATH");
   if (auto longer = withSearchedFolders(path); longer != path) environment.set("PATH", std::move(longer));
+  for (auto& [name, value] : alsoAsked()()) environment.set(name, value);
   return environment;
 }
 

@@ -21,12 +21,15 @@ using Variables = std::map<std::string, std::string>;  // of an environment, by 
 // Environment variables for a child process.
 class Environment {
  public:
-  // Those that this process was started with, and the folders of alsoSearch() on PATH.
+  // Those that this process was started with, the folders of alsoSearch() on PATH, and what alsoSet() adds.
   static Environment ofThisProcess();
 
   // Where programs are found from now on, after the folders of this process's own PATH: "a:b". Whoever was started from
   // a menu knows only few. Any thread may call.
   static void alsoSearch(std::string folders);
+
+  // Asked for more variables at each start of a program: some change while this process runs. Before the first.
+  static void alsoSet(std::function<Variables()> more);
 
   void set(std::string name, std::string value) { variables_.insert_or_assign(std::move(name), std::move(value)); }
   void unset(const std::string& name) { variables_.erase(name); }

@@ -7,8 +7,8 @@
 #include "http/message.h"
 
 // Calls to other HTTP servers, from any thread; the functions that a call is given run on that thread.
-// A connection stays open for the next call to the same host. Proxies come from the usual environment
-// variables; this machine is called without one.
+// A connection stays open for the next call to the same host. Other machines are called by way of
+// proxyFor().
 namespace pelora::http {
 
 struct ClientRequest {

@@ -6,7 +6,9 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "fakes/need.h"
 #include "fakes/patience.h"
+#include "fakes/variable.h"
 #include "http/event_stream.h"
 #include "peer.h"
 
@@ -268,12 +270,17 @@ TEST(Client, SendsNothingOnAConnectionThatHasBeenTakenLeaveOf) {
 }
 
 TEST(Client, UsesTheProxyButNotForThisMachine) {
-  Site proxy({{"http://elsewhere.test/", answer("200 OK")}}), site({{"/", answer("200 OK")}});
-  ::setenv("http_proxy", proxy.url().c_str(), 1);
-  auto far = fetch(Context(), {.url = "http://elsewhere.test/"}), near = fetch(Context(), {.url = site.url()});
-  ::unsetenv("http_proxy");
-  EXPECT_TRUE(far);
-  EXPECT_TRUE(near);
+  Site proxy({{"http://1.1.1.1/", answer("200 OK")}, {"http://1.1.1.1/", answer("200 OK")}}),
+      site({{"/", answer("200 OK")}});
+  fakes::Variable variable("http_proxy", proxy.url());
+  EXPECT_TRUE(fetch(Context(), {.url = "http://1.1.1.1/"}));
+  EXPECT_TRUE(fetch(Context(), {.url = site.url()}));
+  EXPECT_EQ(proxy.requests().size(), 1u);
+
+  // What is asked for must be public, not the proxy.
+  EXPECT_TRUE(fetch(Context(), {.url = "http://1.1.1.1/", .publicOnly = true}));
+  auto inside = fetch(Context(), {.url = "http://inside.test/", .publicOnly = true});
+  EXPECT_EQ(fakes::reasonOf(inside), "refusing to connect to blocked address 127.0.0.1");
   EXPECT_EQ(proxy.requests().size(), 1u);
 }
 

@@ -171,11 +171,6 @@ Environment Launcher::cliChildEnv(const CLILaunchMode& mode, const Variables& ex
   if (!text::isOneOf(beside, text::split(own, ":"))) add(beside);
   for (auto folder : text::split(own, ":")) add(folder);
   environment.set("PATH", text::join(folders, ":"));
-  // Agents reach their models by way of this process, which no proxy can.
-  auto direct = environment.get("NO_PROXY");
-  if (direct.empty()) direct = environment.get("no_proxy");
-  if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
-  for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
   if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
   std::vector<std::string> names;
   for (const auto& [name, value] : extra) {
