@@ -104,6 +104,7 @@ class Exchange {
   std::string proxy_;
   bool onlyLooksUp_ = false;       // the server's address, without a call
   Clock::time_point lastTraffic_;  // when something last arrived or left
+  curl_off_t traffic_ = 0;         // how much so far
   int attempts_ = 0;
   std::uint64_t uploaded_ = 0;
   bool uploadWaits_ = false;
@@ -187,12 +188,18 @@ void Exchange::setCallbacks() {
   auto readBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
     return guarded(self, std::size_t(CURL_READFUNC_ABORT), [=](auto& self) { return self.readBody(buffer, size); });
   };
+  auto noteTraffic = +[](void* exchange, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+    auto& self = *static_cast<Exchange*>(exchange);
+    if (std::exchange(self.traffic_, received + sent) != self.traffic_) self.lastTraffic_ = Clock::now();
+    return 0;
+  };
   auto self = static_cast<void*>(this);
   set(CURLOPT_PREREQFUNCTION, maySend), set(CURLOPT_PREREQDATA, self);
   set(CURLOPT_OPENSOCKETFUNCTION, openSocket), set(CURLOPT_OPENSOCKETDATA, self);
   set(CURLOPT_HEADERFUNCTION, onHeadLine), set(CURLOPT_HEADERDATA, self);
   set(CURLOPT_WRITEFUNCTION, onPiece), set(CURLOPT_WRITEDATA, self);
   set(CURLOPT_READFUNCTION, readBody), set(CURLOPT_READDATA, self);
+  set(CURLOPT_XFERINFOFUNCTION, noteTraffic), set(CURLOPT_XFERINFODATA, self), set(CURLOPT_NOPROGRESS, 0L);
 }
 
 void Exchange::setBody() {
@@ -454,7 +461,7 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece) {
-  return fetchThroughRedirects(context, request, {.head = head, .piece = piece});
+  return fetchThroughRedirects(context, request, {.head = head, .piece = piece, .decoded = request.packed});
 }
 
 }  // namespace pelora::http

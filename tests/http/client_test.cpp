@@ -92,6 +92,7 @@ TEST(Client, ReadsAnswers) {
               "HTTP/1.1 100 Continue\r\nX-A: 0\r\n\r\nHTTP/1.1 404 Not: Found\r\nX-A:  1 \r\nx-a: 2\r\n"
               "Transfer-Encoding: chunked\r\n\r\n2\r\nab\r\n1\r\nc\r\n0\r\nX-Late: 1\r\n\r\n"},
              {"/packed", answer("200 OK\r\nContent-Encoding: gzip", packed)},
+             {"/packed", answer("200 OK\r\nContent-Encoding: gzip", packed)},
              {"/packed", answer("206 Partial Content\r\nContent-Encoding: gzip", packed)}});
   auto reply = fetch(Context(), {.url = site.url()});
   ASSERT_TRUE(reply) << reply.error().text();
@@ -105,6 +106,10 @@ TEST(Client, ReadsAnswers) {
   ASSERT_TRUE(reply) << reply.error().text();
   EXPECT_EQ(reply->body, "hello hello hello");
   EXPECT_FALSE(reply->headers.has("Content-Length"));
+  std::string pieces;
+  auto add = [&](std::string_view piece) { return pieces += piece, Result<>(); };
+  EXPECT_TRUE(fetch(Context(), {.url = site.url("/packed"), .packed = true}, {}, add));
+  EXPECT_EQ(pieces, "hello hello hello");
   EXPECT_EQ(fetch(Context(), {.url = site.url("/packed"), .headers = {{"Range", "bytes=0-"}}})->body, packed);
 }
 
