@@ -33,6 +33,11 @@ ShellVariables& ofShell() {
   return known;
 }
 
+std::function<Variables()>& alsoAsked() {
+  static auto& more = *new std::function([] { return Variables(); });  // never destroyed, either
+  return more;
+}
+
 // Each folder once. Relative ones would lead into whatever repository a program works in.
 std::string searchPath(std::string_view folders) {
   std::vector<std::string> known;
@@ -49,6 +54,8 @@ void Environment::complete(Variables variables) {
   ofShell().variables = std::move(variables);
 }
 
+void Environment::alsoSet(std::function<Variables()> more) { alsoAsked() = std::move(more); }
+
 Environment Environment::ofThisProcess() {
   Environment environment;
   for (char** entry = environ; *entry; ++entry) {
@@ -56,6 +63,7 @@ Environment Environment::ofThisProcess() {
     if (auto at = line.find('='); at != line.npos)
       environment.set(std::string(line.substr(0, at)), std::string(line.substr(at + 1)));
   }
+  for (auto& [name, value] : alsoAsked()()) environment.set(name, value);  // before the lock, as it asks for others
   std::lock_guard lock(ofShell().mutex);
   auto added = ofShell().variables;
   auto path = searchPath(added["PATH"] + ":" + environment.get("PATH"));

@@ -21,12 +21,15 @@ using Variables = std::map<std::string, std::string>;  // of an environment, by 
 // Environment variables for a child process.
 class Environment {
  public:
-  // Those that this process was started with, and those of complete().
+  // Those that this process was started with, those of complete() and what alsoSet() adds.
   static Environment ofThisProcess();
 
   // What the user's own shell has counts from now on, as whoever was started from a menu knows only little: programs
   // are found on its PATH first, and its other variables are taken where this process has none. Any thread may call.
   static void complete(Variables ofShell);
+
+  // Asked for more variables at each start of a program: some change while this process runs. Before the first.
+  static void alsoSet(std::function<Variables()> more);
 
   void set(std::string name, std::string value) { variables_.insert_or_assign(std::move(name), std::move(value)); }
   void unset(const std::string& name) { variables_.erase(name); }

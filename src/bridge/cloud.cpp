@@ -76,11 +76,11 @@ http::ClientRequest CloudSession::request(std::string_view method, std::string_v
           .headers = {{"Authorization", "Bearer " + token}}};
 }
 
-http::ClientRequest CloudSession::post(std::string_view path, std::string body, Duration time) const {
+http::ClientRequest CloudSession::post(std::string_view path, std::string body, Duration quietTime) const {
   auto post = request("POST", path);
   post.headers.set("Content-Type", "application/json");
   post.body = std::move(body);
-  post.time = time;
+  post.quietTime = quietTime;
   return post;
 }
 
@@ -138,9 +138,9 @@ std::string refusalText(const http::ClientResponse& refusal) {
 }
 
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
-                             Duration time) {
+                             Duration quietTime) {
   auto request = session.request("GET", path);
-  request.time = time;
+  request.quietTime = quietTime;
   return jsonOf(TRY(session.fetch(context, request)));
 }
 

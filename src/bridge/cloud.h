@@ -28,7 +28,7 @@ struct CloudSession {
 
   // A call to a path of the API, "/document/5".
   http::ClientRequest request(std::string_view method, std::string_view path) const;
-  http::ClientRequest post(std::string_view path, std::string body, Duration time) const;  // `body` is JSON
+  http::ClientRequest post(std::string_view path, std::string body, Duration quietTime) const;  // `body` is JSON
 
   // Fails when the sign-in has expired; for all other answers see checkReply(). The text of a refusal may be
   // logged and shown.
@@ -75,7 +75,7 @@ std::string refusalText(const http::ClientResponse& refusal);
 // These give the JSON that the service answers; an empty answer is an error. A refusal of what was posted reads
 // "HTTP 409: reason" and has the kinds of remoteHostRequest(); errors::unavailable when a proxy has answered.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
-                             Duration time = 15s);
+                             Duration quietTime = 15s);
 Result<std::string> cloudPost(const Context& context, const CloudSession& session, std::string_view path,
                               std::string body);
 

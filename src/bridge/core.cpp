@@ -5,6 +5,7 @@
 #include "base/version.h"
 #include "bridge/device_key.h"
 #include "bridge/generations.h"
+#include "http/proxies.h"
 #include "http/replies.h"
 
 namespace pelora {
@@ -39,6 +40,12 @@ void handlePublicKey(Request&, ResponseWriter& reply, Bridge& bridge) {
   http::writeJSON(reply, 200, json::object("public_key", bridge.sealingKey()->publicBase64()));
 }
 
+// For tool servers: some agents start them without the variables that lead to the network. The proxy's password may be
+// in the answer, which only programs of this user get.
+void handleProxy(Request& request, ResponseWriter& reply, Bridge&) {
+  http::writeText(reply, 200, http::proxyFor(request.context, request.parameter("url")));
+}
+
 // The desktop shell asks for this before it quits, and then watches the port close.
 void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bridge) {
   if (!carriesBearer(request.headers.get("Authorization"), bridge.config()->shutdownToken)) {
@@ -71,6 +78,7 @@ Room Core::room() {
   });
   room.beforeEach = [this] { readConfiguration(); };
   if (bridge_.profile() == RuntimeProfile::hosted) return room;
+  room.answer("GET", "/internal/proxy", http::with(handleProxy, bridge_));
   room.answer(http::anyMethod, "/auth", http::with(&Core::handleAuth, *this));
   room.answer("GET", "/config/dev-environment", http::with(&Core::tellDevEnvironment, *this));
   room.answer("PUT", "/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "http/client_handles.h"
 #include "http/origins.h"
+#include "http/proxies.h"
 #include "http/public_address.h"
 #include "http/url.h"
 
@@ -54,6 +55,7 @@ class Exchange {
   void setCallbacks();
   void setBody();
   Result<CURLcode> perform(const Context& context);
+  Result<> checkAddress(const Context& context);
 
   struct Limit {
     Clock::time_point end;
@@ -62,6 +64,7 @@ class Exchange {
   Limit nextLimit() const;
   Error failure(CURLcode code) const;
   Error at(const Error& error) const;  // names the server
+  std::string server() const;
 
   // curl calls these; false ends the exchange.
   bool maySend();
@@ -98,7 +101,10 @@ class Exchange {
   std::unique_ptr<curl_slist, decltype(&::curl_slist_free_all)> headers_{nullptr, ::curl_slist_free_all};
   char reason_[CURL_ERROR_SIZE] = "";
   ClientHandles handles_{url_.origin()};
+  std::string proxy_;
+  bool onlyLooksUp_ = false;       // the server's address, without a call
   Clock::time_point lastTraffic_;  // when something last arrived or left
+  curl_off_t traffic_ = 0;         // how much so far
   int attempts_ = 0;
   std::uint64_t uploaded_ = 0;
   bool uploadWaits_ = false;
@@ -112,8 +118,11 @@ class Exchange {
 
 Result<ClientResponse> Exchange::run(const Context& context) {
   if (!handles_.usable()) return fail(at(Error("no memory or descriptor left for a call")));
+  if (!isLoopbackHost(url_.host)) proxy_ = proxyFor(context, fmt::format("{}://{}/", url_.scheme, server()));
   TRY(setHeaders());
   setUp();
+  if (request_.publicOnly && !proxy_.empty()) TRY(checkAddress(context));
+  set(CURLOPT_PROXY, proxy_.c_str());
   auto code = TRY(perform(context));
   if (thrown_) return fail(at(errorOf(thrown_)));
   bool complete = code == CURLE_OK || isRedirect_ || (refusal_ && refusal_->is(noMoreNeeded));
@@ -143,7 +152,7 @@ void Exchange::setUp() {
   set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));  // a connection carries one exchange at a time anyway
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   set(CURLOPT_BUFFERSIZE, 64L << 10);
-  if (isLoopbackHost(url_.host)) set(CURLOPT_NOPROXY, "*");
+  set(CURLOPT_PROXY, ""), set(CURLOPT_NOPROXY, "");  // curl itself would ask the environment
   if (!request_.authorities.empty()) set(CURLOPT_CAINFO, request_.authorities.c_str());
   if (receiver_.decoded) set(CURLOPT_ACCEPT_ENCODING, "");
 
@@ -179,12 +188,18 @@ void Exchange::setCallbacks() {
   auto readBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
     return guarded(self, std::size_t(CURL_READFUNC_ABORT), [=](auto& self) { return self.readBody(buffer, size); });
   };
+  auto noteTraffic = +[](void* exchange, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+    auto& self = *static_cast<Exchange*>(exchange);
+    if (std::exchange(self.traffic_, received + sent) != self.traffic_) self.lastTraffic_ = Clock::now();
+    return 0;
+  };
   auto self = static_cast<void*>(this);
   set(CURLOPT_PREREQFUNCTION, maySend), set(CURLOPT_PREREQDATA, self);
   set(CURLOPT_OPENSOCKETFUNCTION, openSocket), set(CURLOPT_OPENSOCKETDATA, self);
   set(CURLOPT_HEADERFUNCTION, onHeadLine), set(CURLOPT_HEADERDATA, self);
   set(CURLOPT_WRITEFUNCTION, onPiece), set(CURLOPT_WRITEDATA, self);
   set(CURLOPT_READFUNCTION, readBody), set(CURLOPT_READDATA, self);
+  set(CURLOPT_XFERINFOFUNCTION, noteTraffic), set(CURLOPT_XFERINFODATA, self), set(CURLOPT_NOPROGRESS, 0L);
 }
 
 void Exchange::setBody() {
@@ -240,6 +255,15 @@ Result<CURLcode> Exchange::perform(const Context& context) {
   return ::curl_multi_info_read(handles_.multi(), &left)->data.result;
 }
 
+// A proxy looks up names by itself, but what is asked for must be public all the same. It may know names that nobody
+// knows here.
+Result<> Exchange::checkAddress(const Context& context) {
+  onlyLooksUp_ = true;
+  TRY(perform(context));
+  onlyLooksUp_ = false;
+  return refusal_ ? fail(*refusal_) : Result<>();
+}
+
 Exchange::Limit Exchange::nextLimit() const {
   Limit next{Clock::time_point::max(), ""};
   auto consider = [&](std::optional<Clock::time_point> end, const char* error) {
@@ -251,9 +275,11 @@ Exchange::Limit Exchange::nextLimit() const {
   return next;
 }
 
-Error Exchange::at(const Error& error) const {
+Error Exchange::at(const Error& error) const { return error.in(server()); }
+
+std::string Exchange::server() const {
   bool usual = url_.port == (url_.scheme == "https" ? 443 : 80);
-  return error.in(usual ? url_.host : fmt::format("{}:{}", url_.host, url_.port));
+  return usual ? url_.host : fmt::format("{}:{}", url_.host, url_.port);
 }
 
 Error Exchange::failure(CURLcode code) const {
@@ -263,7 +289,10 @@ Error Exchange::failure(CURLcode code) const {
   if (proxyStatus >= 300) return at(Error(fmt::format("the proxy refuses with status {}", proxyStatus)));
   switch (code) {
     case CURLE_COULDNT_RESOLVE_HOST: return at(Error("host not found"));
-    case CURLE_COULDNT_CONNECT: return at(systemError ? Error::ofSystem(int(systemError)) : Error("can't connect"));
+    case CURLE_COULDNT_RESOLVE_PROXY: return at(Error("the proxy can't be reached"));
+    case CURLE_COULDNT_CONNECT:
+      if (!proxy_.empty()) return at(Error("the proxy can't be reached"));
+      return at(systemError ? Error::ofSystem(int(systemError)) : Error("can't connect"));
     case CURLE_OPERATION_TIMEDOUT: return at(Error("can't connect in time", errors::timedOut));
     case CURLE_GOT_NOTHING:
     case CURLE_ABORTED_BY_CALLBACK: return at(Error("connection closed without an answer", errors::closed));
@@ -297,10 +326,11 @@ std::string textOf(const curl_sockaddr& address) {
 }
 
 curl_socket_t Exchange::openSocket(const curl_sockaddr& to) {
-  if (request_.publicOnly && !isPublicAddress(&to.addr)) {
+  bool isProxy = !onlyLooksUp_ && !proxy_.empty();
+  if (request_.publicOnly && !isProxy && !isPublicAddress(&to.addr)) {
     refuse(Error(fmt::format("refusing to connect to blocked address {}", textOf(to)), errors::denied));
   }
-  if (refusal_) return CURL_SOCKET_BAD;  // a name with one such address gets no second chance
+  if (refusal_ || onlyLooksUp_) return CURL_SOCKET_BAD;  // a name with one such address gets no second chance
   return ::socket(to.family, to.socktype | SOCK_CLOEXEC, to.protocol);
 }
 
@@ -431,7 +461,7 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece) {
-  return fetchThroughRedirects(context, request, {.head = head, .piece = piece});
+  return fetchThroughRedirects(context, request, {.head = head, .piece = piece, .decoded = request.packed});
 }
 
 }  // namespace pelora::http

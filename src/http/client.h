@@ -7,8 +7,8 @@
 #include "http/message.h"
 
 // Calls to other HTTP servers, from any thread; the functions that a call is given run on that thread.
-// A connection stays open for the next call to the same host. Proxies come from the usual environment
-// variables; this machine is called without one.
+// A connection stays open for the next call to the same host. Other machines are called by way of
+// proxyFor().
 namespace pelora::http {
 
 struct ClientRequest {
@@ -30,6 +30,7 @@ struct ClientRequest {
   std::size_t longestBody = std::size_t(512) << 20;  // when it is collected
   int redirects = 0;             // how many are followed, one more is an error; 0: they are answers like any other
   bool publicOnly = false;       // refuses addresses of this machine and its network, at every redirect too
+  bool packed = false;           // may travel compressed, for slow lines; what is collected does anyway
   std::string authorities = {};  // a file of trusted certificates instead of the system's
 };
 

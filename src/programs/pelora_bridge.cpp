@@ -31,6 +31,7 @@
 #include "bridge/stop_signals.h"
 #include "chat/local_chat.h"
 #include "chat/skill_prompts.h"
+#include "http/proxies.h"
 #include "mcp/methods.h"
 #include "models/models.h"
 #include "models/transcription_routes.h"
@@ -205,8 +206,10 @@ Result<> run(const CommandLine& line) {
   }
   // These change the environment, which no other thread may read meanwhile.
   bool endsWithInput = takeEndsWithInput();
+  http::settleProxies();
   if (!line.mcpContext.empty()) TRY(applyMCPProcessContext(line.mcpContext));
   orLog("warning", configureBundledTools());
+  Environment::alsoSet(http::proxyVariables);
 
   Context context;
   auto bridge = TRY(openBridge(line, context));

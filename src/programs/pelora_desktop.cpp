@@ -1,3 +1,4 @@
+#include "http/proxies.h"
 #include "platform/posix/start.h"
 #include "shell/command_line.h"
 #include "shell/embedded.h"
@@ -9,6 +10,7 @@ int main(int argc, char** argv) {
   auto arguments = platform::posix::takeArguments(argc, argv);
   if (auto status = shell::answerCommandLine(arguments)) return *status;
 
+  http::settleProxies();
   auto settings = shell::builtInSettings();
   auto& platform = platform::start(
       {settings.productName, settings.version, settings.identifier, std::string(shell::embedded::icon)});

@@ -5,10 +5,13 @@
 #include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
 #include "agents/chat/edit_proposals.h"
+#include "base/text.h"
+#include "bridge/daemon_calls.h"
 #include "bridge/process_context.h"
 #include "bridge/stop_signals.h"
 #include "chat/cloud_tools.h"
 #include "chat/skill_prompts.h"
+#include "http/proxies.h"
 #include "mcp/stdio_loop.h"
 #include "models/models.h"
 #include "office/artifacts.h"
@@ -31,6 +34,10 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 }
 
 Result<> runToolServer(Bridge& bridge) {
+  http::askForProxies([&bridge](const Context& context, const std::string& url) -> Result<std::string> {
+    auto told = TRY(askDaemon(bridge, context.within(2s), "/internal/proxy?url=" + http::percentEncode(url)));
+    return told.succeeded() ? Result<std::string>(text::trimmed(told.body)) : fail("an older daemon");
+  });
   wiki::Wiki wiki(bridge, agents::checkRuleset);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);

@@ -30,7 +30,7 @@ struct Record {
 Result<std::int64_t> sync(Bridge& bridge, const Context& context, const Record& record) {
   auto session = TRY(signedIn(bridge));
   auto request = session.request("GET", record.path);
-  request.time = 20s;
+  request.quietTime = 20s;
   auto response = TRY(session.fetch(context, request));
   if (response.status == 404 && record.mayBeMissing) return 0;
   TRY_IN(fmt::format("fetch {}", record.name), checkReply(response));

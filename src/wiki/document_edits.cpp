@@ -49,7 +49,7 @@ bool isLost(const Error& answer) {
 // The document as the service has it now; none where the service has no route for single ones.
 Result<std::optional<Document>> fetchDocument(const Context& context, const CloudSession& session, std::int64_t id) {
   auto request = session.request("GET", pathOf(id));
-  request.time = 15s;
+  request.quietTime = 15s;
   auto response = TRY(session.fetch(context, request));
   if (response.status == 404 || response.status == 405) return std::nullopt;
   TRY(checkReply(response));

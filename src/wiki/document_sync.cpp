@@ -62,6 +62,7 @@ Result<std::optional<std::string>> readList(const Context& context, const CloudS
   auto request = session.request("GET", path);
   request.headTime = 60s;
   request.quietTime = 30s;
+  request.packed = true;
   if (!known.empty()) request.headers.set("If-None-Match", known);
   auto response = TRY(http::fetch(context, request, head, piece));
   if (response.status == 304 && !known.empty()) return std::nullopt;

@@ -122,8 +122,12 @@ Room Wiki::room() {
   room.answer("GET", "/local-models/embedding", http::with(&EmbeddingIndex::tellModel, embeddings_));
   room.answer("PUT", "/local-models/embedding", http::with(&EmbeddingIndex::chooseModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
-    sync(context, made_);  // the desktop shell may have asked for it already
-    while (context.sleep(isUpToDate() ? 300s : 60s)) sync(context);
+    for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
+      auto began = Clock::now();
+      sync(context, since);
+      bool brokeOff = Clock::now() - began > 10s;  // a line that was there is soon there again
+      if (!context.sleep(isUpToDate() ? 300s : brokeOff ? 3s : 60s)) return;
+    }
   });
   return room;
 }

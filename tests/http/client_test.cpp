@@ -6,7 +6,9 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "fakes/need.h"
 #include "fakes/patience.h"
+#include "fakes/variable.h"
 #include "http/event_stream.h"
 #include "peer.h"
 
@@ -90,6 +92,7 @@ TEST(Client, ReadsAnswers) {
               "HTTP/1.1 100 Continue\r\nX-A: 0\r\n\r\nHTTP/1.1 404 Not: Found\r\nX-A:  1 \r\nx-a: 2\r\n"
               "Transfer-Encoding: chunked\r\n\r\n2\r\nab\r\n1\r\nc\r\n0\r\nX-Late: 1\r\n\r\n"},
              {"/packed", answer("200 OK\r\nContent-Encoding: gzip", packed)},
+             {"/packed", answer("200 OK\r\nContent-Encoding: gzip", packed)},
              {"/packed", answer("206 Partial Content\r\nContent-Encoding: gzip", packed)}});
   auto reply = fetch(Context(), {.url = site.url()});
   ASSERT_TRUE(reply) << reply.error().text();
@@ -103,6 +106,10 @@ TEST(Client, ReadsAnswers) {
   ASSERT_TRUE(reply) << reply.error().text();
   EXPECT_EQ(reply->body, "hello hello hello");
   EXPECT_FALSE(reply->headers.has("Content-Length"));
+  std::string pieces;
+  auto add = [&](std::string_view piece) { return pieces += piece, Result<>(); };
+  EXPECT_TRUE(fetch(Context(), {.url = site.url("/packed"), .packed = true}, {}, add));
+  EXPECT_EQ(pieces, "hello hello hello");
   EXPECT_EQ(fetch(Context(), {.url = site.url("/packed"), .headers = {{"Range", "bytes=0-"}}})->body, packed);
 }
 
@@ -268,12 +275,17 @@ TEST(Client, SendsNothingOnAConnectionThatHasBeenTakenLeaveOf) {
 }
 
 TEST(Client, UsesTheProxyButNotForThisMachine) {
-  Site proxy({{"http://elsewhere.test/", answer("200 OK")}}), site({{"/", answer("200 OK")}});
-  ::setenv("http_proxy", proxy.url().c_str(), 1);
-  auto far = fetch(Context(), {.url = "http://elsewhere.test/"}), near = fetch(Context(), {.url = site.url()});
-  ::unsetenv("http_proxy");
-  EXPECT_TRUE(far);
-  EXPECT_TRUE(near);
+  Site proxy({{"http://1.1.1.1/", answer("200 OK")}, {"http://1.1.1.1/", answer("200 OK")}}),
+      site({{"/", answer("200 OK")}});
+  fakes::Variable variable("http_proxy", proxy.url());
+  EXPECT_TRUE(fetch(Context(), {.url = "http://1.1.1.1/"}));
+  EXPECT_TRUE(fetch(Context(), {.url = site.url()}));
+  EXPECT_EQ(proxy.requests().size(), 1u);
+
+  // What is asked for must be public, not the proxy.
+  EXPECT_TRUE(fetch(Context(), {.url = "http://1.1.1.1/", .publicOnly = true}));
+  auto inside = fetch(Context(), {.url = "http://inside.test/", .publicOnly = true});
+  EXPECT_EQ(fakes::reasonOf(inside), "refusing to connect to blocked address 127.0.0.1");
   EXPECT_EQ(proxy.requests().size(), 1u);
 }
 

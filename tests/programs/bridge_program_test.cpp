@@ -112,6 +112,29 @@ TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
   }
 }
 
+// Some agents start their tools with hardly any variables.
+TEST(BridgeProgram, ShowsAnAgentsToolsTheWayToTheNetwork) {
+  fakes::Cloud cloud;
+  Home home;
+  ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+    config.apiBase = text::replaceAll(cloud.apiBase(), "127.0.0.1", "behind-the-proxy.test");
+    config.accessToken = fakes::Cloud::usualToken;
+    config.userID = 7;
+    config.writeEnabled = true;
+  }));
+  auto command = home.command(asDaemon);
+  command.environment->set("http_proxy", cloud.apiBase().substr(0, cloud.apiBase().find('/', 8)));
+  StartedBridge daemon(home, command);
+  ASSERT_TRUE(daemon.wrote("listening on 127.0.0.1:"));
+  StartedBridge tools(home, {"--mode", "stdio"});
+  ASSERT_TRUE(tools.child().write(Context(),
+                                  R"({"id":1,"method":"tools/call","params":{)"
+                                  R"("name":"pelora_create_document","arguments":{"title":"Far","markdown":"x"}}})"
+                                  "\n"));
+  EXPECT_TRUE(tools.wrote("\"id\":1,"));
+  EXPECT_THAT(tools.log(), testing::Not(testing::HasSubstr("isError")));
+}
+
 // Else an agent makes what nobody takes, or hears that its user has given no answer.
 TEST(BridgeProgram, OffersAnAgentOnlyTheWaysToItsUserThatThereAre) {
   constexpr auto conversation = "PELORA_CONVERSATION_ID";

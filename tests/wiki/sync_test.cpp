@@ -220,6 +220,8 @@ TEST_F(Sync, AListThatHasNotChangedIsNotSentAgain) {
   EXPECT_EQ(known(), "");
   EXPECT_EQ(titles(), "Plan;");
   EXPECT_EQ(known(), tag);
+  auto last = cloud.calls(product::cloud::documents).back();
+  EXPECT_NE(last.headers.get("Accept-Encoding").find("gzip"), std::string::npos) << "on a train it would never arrive";
 }
 
 // An agent that reads a document next would write the older text into the cloud.

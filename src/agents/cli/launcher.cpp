@@ -165,11 +165,6 @@ Environment Launcher::cliChildEnv(const CLILaunchMode& mode, const Variables& ex
   auto path = environment.get("PATH"), beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
   bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
   if (isMissing) environment.set("PATH", beside + ":" + path);
-  // Agents reach their models by way of this process, which no proxy can.
-  auto direct = environment.get("NO_PROXY");
-  if (direct.empty()) direct = environment.get("no_proxy");
-  if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
-  for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
   if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
   std::vector<std::string> names;
   for (const auto& [name, value] : extra) {

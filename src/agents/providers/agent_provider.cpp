@@ -136,9 +136,9 @@ AgentProvider::Inner AgentProvider::current() const {
 Result<AgentProvider::Inner> AgentProvider::inner(const Context& context) {
   auto held = TRY(building_.take(context));
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
-  bool hasNewSignIn = options_.signInChanged();
+  bool isOutdated = options_.isOutdated();
   if (auto agent = current(); agent && agent->usable()) {
-    if (!hasNewSignIn && !agent->refused()) return agent;
+    if (!isOutdated && !agent->refused()) return agent;
     // It ends with the last of its turns, also when there can't be another one now.
     std::lock_guard lock(mutex_);
     inner_.reset();

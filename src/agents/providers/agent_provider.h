@@ -30,9 +30,9 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
     std::function<void(const Context& context, runtime::ExecutionRequest& request, std::string& known)> tellSkills =
         [](auto&&...) {};
 
-    // Whether the user may have signed in to the agent since the last call. Programs keep the sign-in that they have
-    // begun with, so a new one does the turns from then on.
-    std::function<bool()> signInChanged = [] { return false; };
+    // Whether the user may have signed in to the agent since the last call, or changed networks. Programs keep the
+    // sign-in and the proxy that they have begun with, so a new one does the turns from then on.
+    std::function<bool()> isOutdated = [] { return false; };
     Duration staleAfter = 15min;  // for the list of models
     Duration retryAfter = 30s;
     Duration patience = 2s;  // that describe() waits for the models of a program that has never listed them

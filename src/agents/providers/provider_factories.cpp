@@ -177,10 +177,13 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
       .place = place,
       .tellSkills = tellSkills,
   };
-  // A helper has it read anew for each turn.
-  if (auto file = signInFile(executable); !file.empty() && !facts.needsHelper) {
-    options.signInChanged = [check = std::make_shared<files::ChangeCheck>(file)] { return check->changed(); };
-  }
+  // A helper has the sign-in read anew for each turn.
+  auto file = facts.needsHelper ? fs::path() : signInFile(executable);
+  options.isOutdated = [signIn = files::ChangeCheck(file), proxy = std::string()]() mutable {
+    auto now = Environment::ofThisProcess().get("https_proxy");
+    bool hasMoved = std::exchange(proxy, now) != now;
+    return signIn.changed() || hasMoved;
+  };
   return std::make_shared<AgentProvider>(std::move(options));
 }
 

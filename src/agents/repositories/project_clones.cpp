@@ -7,6 +7,7 @@
 #include "base/secrets.h"
 #include "base/text.h"
 #include "bridge/cloud.h"
+#include "http/proxies.h"
 #include "http/url.h"
 
 namespace pelora::agents {
@@ -24,10 +25,11 @@ struct TokenReply {
 
 // Hands the token to git by variables, as others could read arguments and settings. Git uses it only for the
 // repository's own server, even if that redirects, or the repository names others.
-Variables credentialsFor(const RepoAccess& repository) {
+Variables credentialsFor(const Context& context, const RepoAccess& repository) {
   auto server = http::parseURL(repository.url);
   if (!server || !server->scheme.starts_with("http")) return {};
-  Variables variables{{"PELORA_REPOSITORY_TOKEN", repository.token}};
+  auto proxy = http::proxyFor(context, repository.url);  // a company's own server may need none
+  Variables variables{{"PELORA_REPOSITORY_TOKEN", repository.token}, {"http_proxy", proxy}, {"https_proxy", proxy}};
   int count = 0;
   auto set = [&](const std::string& name, const char* value) {
     variables[fmt::format("GIT_CONFIG_KEY_{}", count)] = name;
@@ -95,7 +97,7 @@ Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isC
                             {.root = root,
                              .name = repoSlug(repository.url),
                              .url = repository.url,
-                             .credentials = credentialsFor(repository),
+                             .credentials = credentialsFor(context, repository),
                              .follows = true,
                              .words = firstComplaint},
                             branch));
@@ -112,7 +114,7 @@ Result<Variables> signInFor(const Context& context, const Bridge& bridge, const 
   if (project == 0 && connector == 0) return Variables();
   auto repository = TRY(fetchRepoToken(context, bridge, project, connector));
   if (!isCheckoutOf(context, clone, repository.url)) return Variables();  // the user has given it another origin
-  return credentialsFor(repository);
+  return credentialsFor(context, repository);
 }
 
 }  // namespace pelora::agents

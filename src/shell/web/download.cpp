@@ -14,7 +14,7 @@ namespace pelora::shell {
 
 namespace {
 
-constexpr auto answerTime = 20s, bodyTime = 20s;
+constexpr auto answerTime = 20s;
 
 // A release has some hundred files and unpacks to some ten megabytes.
 constexpr std::uint64_t mostBytes = 1 << 30;
@@ -29,8 +29,7 @@ http::ClientRequest requestFor(const ShellSettings& settings, std::string url) {
   http::ClientRequest request;
   request.url = std::move(url);
   request.headers.set("User-Agent", settings.productName);
-  request.headTime = answerTime;
-  request.time = answerTime + bodyTime;
+  request.headTime = request.quietTime = answerTime;
   request.redirects = 5;
   request.authorities = settings.authorities;
   return request;

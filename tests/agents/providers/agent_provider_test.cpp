@@ -89,7 +89,7 @@ struct ManagedProvider : testing::Test {
           if (!machine.starts) return fail("can't start");
           return std::make_shared<Program>(machine);
         },
-        .signInChanged = [this] { return machine.newSignIn.exchange(false); },
+        .isOutdated = [this] { return machine.newSignIn.exchange(false); },
         .retryAfter = 0s,
         .patience = 10ms,
     };

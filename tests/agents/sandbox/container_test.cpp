@@ -48,7 +48,8 @@ TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
                   "--security-opt=no-new-privileges --pids-limit=512 --memory=4g "
                   "--cpus=2 --tmpfs=/tmp:rw,nosuid,nodev,size=512m --user agent "
                   "--mount type=bind,source={},target=/workspace --mount type=bind,\"source=/a,b\",target=/c,readonly "
-                  "-w /workspace -e A=1 --add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
+                  "-w /workspace -e A=1 -e no_proxy -e NO_PROXY "
+                  "--add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
                   process(), work.string())));
   auto said = run(machine.patience, container->command({{"sh", "-c", "pwd; echo $KEY"}, {{"KEY", "s3cret"}}}));
   EXPECT_EQ(said.output, work.string() + "\ns3cret\n");
