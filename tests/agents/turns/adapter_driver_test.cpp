@@ -95,6 +95,7 @@ TEST_F(AdapterDriverTest, IsShapedAndHeardByWhoeverAsksForIt) {
 // What is shown of a call is cut and cleaned, and may look harmless.
 TEST_F(AdapterDriverTest, RulesJudgeTheCallItself) {
   task.run.mode = "simple";
+  task.run.workspace = task.folder.string();
   auto paths = [](std::string_view list) { return std::map<std::string, json::Raw>{{"paths", {std::string(list)}}}; };
   const std::pair<runtime::AskedCall, std::string> cases[] = {
       {{"Write", paths(R"(["a.txt"])")}, "allow"},
