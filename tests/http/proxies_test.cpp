@@ -28,6 +28,8 @@ class Desktop {
   fakes::Folder folder_;
 } desktop;
 
+const std::string thisMachine = "localhost,127.0.0.1,host.containers.internal,host.docker.internal";
+
 // Waits for the settings to be noticed.
 std::string proxyOnceIs(const std::string& expected, const std::string& url) {
   auto patience = fakes::patience();
@@ -48,10 +50,10 @@ TEST(Proxies, FollowTheDesktopWhileTheProgramRuns) {
   EXPECT_EQ(proxyOnceIs(office, "https://far.test/"), office);
   EXPECT_EQ(proxyFor(Context(), "http://far.test/"), office);
   EXPECT_EQ(proxyFor(Context(), "https://git.corp/"), "");
-  fakes::Variable direct("no_proxy", "127.0.0.1");
+  fakes::Variable direct("no_proxy", "near.test");
   auto variables = proxyVariables();
   EXPECT_EQ(variables["https_proxy"], office);
-  EXPECT_EQ(variables["NO_PROXY"], "127.0.0.1,.corp,10.0.0.0/8");
+  EXPECT_EQ(variables["NO_PROXY"], "near.test," + thisMachine + ",.corp,10.0.0.0/8");
 
   desktop.set("mode='none'");
   EXPECT_EQ(proxyOnceIs("", "https://far.test/"), "");
@@ -66,8 +68,7 @@ TEST(Proxies, AreThoseOfTheVariablesWhereTheyNameAny) {
                                                        {"https://10.1.2.3/", ""}};
   for (auto [url, proxy] : cases) EXPECT_EQ(proxyFor(Context(), url), proxy) << url;
   settleProxies();
-  EXPECT_EQ(environmentVariable("NO_PROXY"),
-            "near.test, 10.0.0.0/8,localhost,127.0.0.1,host.containers.internal,host.docker.internal");
+  EXPECT_EQ(environmentVariable("NO_PROXY"), "near.test, 10.0.0.0/8," + thisMachine);
   direct.set("*");
   EXPECT_EQ(proxyFor(Context(), "https://far.test/"), "");
 }
