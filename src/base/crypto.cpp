@@ -131,8 +131,8 @@ Result<std::string> loadOrCreateKey(const fs::path& file, std::string_view name,
   }
   if (!stored) return fail(stored.error().in(fmt::format("read {}", name)));
   if (stored->size() == size) return stored;
-  return fail(damagedKey, "{} is damaged: it has {} bytes, and not {}. Restore it, or remove it for a new {}",
-              file.string(), stored->size(), size, name);
+  return fail(damagedKey, "invalid {} length: {}. Restore {}, or remove it for a new one", name, stored->size(),
+              file.string());
 }
 
 Result<SealingKey> SealingKey::loadOrCreate(const fs::path& file) {

@@ -109,7 +109,7 @@ TEST(Crypto, ThoseWhoStartTogetherShareOneKey) {
   for (auto& start : starts) start.join();
   EXPECT_THAT(keys, testing::ElementsAre(testing::SizeIs(32)));
   EXPECT_EQ(loadOrCreateKey(file, "test key", 33).error().text(),
-            file.string() + " is damaged: it has 32 bytes, and not 33. Restore it, or remove it for a new test key");
+            "invalid test key length: 32. Restore " + file.string() + ", or remove it for a new one");
   EXPECT_EQ(*files::read(file), *keys.begin());
 }
 

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sodium.h>
 #include <sys/stat.h>
 
@@ -29,8 +29,8 @@ TEST(RemoteHostIdentity, SignsWithTheKeyOfItsFile) {
 
   for (std::size_t size : {63, 65}) {
     ASSERT_TRUE(files::replace(file, std::string(size, 'k')));
-    EXPECT_EQ(loadOrCreateRemoteHostIdentity(config).error().text(),
-              fmt::format("invalid remote host identity length: {}", size));
+    EXPECT_THAT(loadOrCreateRemoteHostIdentity(config).error().text(),
+                testing::StartsWith(fmt::format("invalid remote host identity length: {}", size)));
     EXPECT_EQ(files::read(file)->size(), size);
   }
 }
