@@ -375,11 +375,16 @@ const tests = {
       edit('undo');
       equal([main.title.value, main.text.value], ['Gamma', '']);
     }
-    for (const part of ['my', ' ', 'own']) edit('insertText', false, part);
-    edit('undo');
-    equal(main.text.value, 'my ');
-    edit('undo');
-    equal(main.text.value, '');
+    const write = (key, command = 'insertText') => {
+      main.press(key);
+      edit(command, false, key);
+    };
+    for (const key of 'my own') write(key);
+    for (const key of ['Backspace', 'Backspace']) write(key, 'delete');
+    for (const before of ['my own', 'my', '']) {
+      edit('undo');
+      equal(main.text.value, before);
+    }
   },
 
   async 'Who leaves a new document comes to the list, not into the last draft'() {

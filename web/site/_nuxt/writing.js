@@ -112,14 +112,14 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   }
 
   // Ctrl+Z takes back a word, or what was deleted at once. By itself the web view would take back all that was written
-  // since the caret was moved.
-  const beginStep = ({ target }) => target.setSelectionRange(target.selectionStart, target.selectionEnd);
-  let lastInput = '';
+  // since the caret was moved. A step begins with the key: an input is told when the last step has it already.
+  const beginStep = ({ target: field }) => field.setSelectionRange?.(field.selectionStart, field.selectionEnd);
+  let lastKey = '';
   form.addEventListener('compositionstart', beginStep);
-  form.addEventListener('beforeinput', (event) => {
-    const { inputType, data, isComposing } = event;
-    if (!isComposing && (inputType !== lastInput || data === ' ')) beginStep(event);
-    lastInput = inputType;
+  form.addEventListener('keydown', (event) => {
+    const { key, isComposing } = event;
+    if (!isComposing && key !== lastKey && [' ', 'Enter', 'Backspace', 'Delete'].includes(key)) beginStep(event);
+    lastKey = key;
   });
   addEventListener('drafts', refresh);
   form.addEventListener('submit', save);
