@@ -56,13 +56,18 @@ void Environment::complete(Variables variables) {
 
 void Environment::alsoSet(std::function<Variables()> more) { alsoAsked() = std::move(more); }
 
-Environment Environment::ofThisProcess() {
+Environment Environment::inherited() {
   Environment environment;
   for (char** entry = environ; *entry; ++entry) {
     std::string_view line(*entry);
     if (auto at = line.find('='); at != line.npos)
       environment.set(std::string(line.substr(0, at)), std::string(line.substr(at + 1)));
   }
+  return environment;
+}
+
+Environment Environment::ofThisProcess() {
+  auto environment = inherited();
   for (auto& [name, value] : alsoAsked()()) environment.set(name, value);  // before the lock, as it asks for others
   std::lock_guard lock(ofShell().mutex);
   auto added = ofShell().variables;

@@ -21,7 +21,10 @@ using Variables = std::map<std::string, std::string>;  // of an environment, by 
 // Environment variables for a child process.
 class Environment {
  public:
-  // Those that this process was started with, those of complete() and what alsoSet() adds.
+  // Those that this process was started with.
+  static Environment inherited();
+
+  // With those of complete() and what alsoSet() adds.
   static Environment ofThisProcess();
 
   // What the user's own shell has counts from now on, as whoever was started from a menu knows only little: programs

@@ -140,7 +140,9 @@ Variables proxyVariables() {
 void settleProxies() {
   if (!proxiesOfVariables()) return;
   for (const auto& [name, value] : proxyVariables()) ::setenv(name.c_str(), value.c_str(), 1);
-  ::setenv("GIO_USE_PROXY_RESOLVER", "libproxy", 1);  // GNOME's looks at its settings alone
+  // GNOME's looks at its settings alone, and so do libproxy's modules where the desktop has installed some.
+  ::setenv("GIO_USE_PROXY_RESOLVER", "libproxy", 1);
+  ::setenv("PX_MODULE_PATH", "", 1);
 }
 
 }  // namespace pelora::http

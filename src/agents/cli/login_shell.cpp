@@ -16,7 +16,9 @@ constexpr auto ofItself = {"_", "OLDPWD", "PWD", "SHLVL"};
 
 Result<Variables> askShell(const Context& context) {
   auto line = fmt::format("printf '{}'; env -0; printf '{}'", begin, end);
-  auto output = run(context, {.program = userShell(), .arguments = {"-lic", line}}).output;
+  // Not what is added for other programs: it would come back as the shell's own, and stay when it has changed.
+  Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
+  auto output = run(context, shell).output;
   auto from = output.find(begin), to = output.rfind(end);
   if (from == output.npos || to == output.npos || from + begin.size() >= to) return fail("it didn't get so far");
   from += begin.size();

@@ -28,8 +28,8 @@ struct TokenReply {
 Variables credentialsFor(const Context& context, const RepoAccess& repository) {
   auto server = http::parseURL(repository.url);
   if (!server || !server->scheme.starts_with("http")) return {};
-  auto proxy = http::proxyFor(context, repository.url);  // a company's own server may need none
-  Variables variables{{"PELORA_REPOSITORY_TOKEN", repository.token}, {"http_proxy", proxy}, {"https_proxy", proxy}};
+  auto variables = wayTo(context, repository.url);
+  variables["PELORA_REPOSITORY_TOKEN"] = repository.token;
   int count = 0;
   auto set = [&](const std::string& name, const char* value) {
     variables[fmt::format("GIT_CONFIG_KEY_{}", count)] = name;
@@ -67,6 +67,12 @@ Result<> noteOwner(const Context& context, const RepoAccess& of, const fs::path&
 }
 
 }  // namespace
+
+Variables wayTo(const Context& context, const std::string& url) {
+  if (!url.starts_with("http")) return {};  // large files come from elsewhere then, by the usual way
+  auto proxy = http::proxyFor(context, url);
+  return {{"http_proxy", proxy}, {"https_proxy", proxy}};
+}
 
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,
                                   std::uint64_t connectorID) {
@@ -111,9 +117,10 @@ Result<Variables> signInFor(const Context& context, const Bridge& bridge, const 
     return text::toNumber<std::uint64_t>(value).value_or(0);
   };
   auto project = setting(projectSetting), connector = setting(connectorSetting);
-  if (project == 0 && connector == 0) return Variables();
+  auto way = wayTo(context, gitAnswer(context, clone, {"remote", "get-url", "origin"}).value_or(""));
+  if (project == 0 && connector == 0) return way;
   auto repository = TRY(fetchRepoToken(context, bridge, project, connector));
-  if (!isCheckoutOf(context, clone, repository.url)) return Variables();  // the user has given it another origin
+  if (!isCheckoutOf(context, clone, repository.url)) return way;  // the user has given it another origin
   return credentialsFor(context, repository);
 }
 

@@ -9,6 +9,9 @@
 // nowhere.
 namespace pelora::agents {
 
+// For git: the proxy that leads to a repository's server, as a company's own may need none.
+Variables wayTo(const Context& context, const std::string& url);
+
 struct RepoAccess {
   std::string token, url;
   std::uint64_t projectID = 0, connectorID = 0;  // for which it was asked
@@ -23,7 +26,7 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
 Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const fs::path& root,
                                const RepoAccess& repository, const std::string& branch);
 
-// Variables with a new token by which git can sign in at such a clone's origin. Empty for other repositories.
+// Variables by which git gets to a clone's origin, with a new token for its sign-in if it is such a one.
 Result<Variables> signInFor(const Context& context, const Bridge& bridge, const fs::path& clone);
 
 }  // namespace pelora::agents

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "agents/repositories/project_clones.h"
 #include "agents/repositories/repository_slug.h"
 #include "bridge/diagnostic_text.h"
 
@@ -39,8 +40,8 @@ Result<fs::path> Repositories::cloneOrUpdateRepoAt(const Context& context, const
                                                    const std::string& name, bool follows) {
   if (!root.is_absolute()) return fail("the local repository folder must be an absolute path");
   TRY_IN("create repos dir", files::makeFolders(root, 0755));
-  return upToDate(context.within(limit_), isCheckoutBusy_,
-                  {.root = root.lexically_normal(), .name = name, .url = url, .follows = follows}, branch);
+  Clone clone{root.lexically_normal(), name, url, wayTo(context, url), follows};
+  return upToDate(context.within(limit_), isCheckoutBusy_, clone, branch);
 }
 
 }  // namespace pelora::agents

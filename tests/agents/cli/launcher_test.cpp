@@ -63,6 +63,14 @@ TEST_F(Launching, ProgramsHaveWhatTheyHaveInATerminal) {
   EXPECT_EQ(run(patience, {.program = "gh"}).output, "found\n") << "commands of the bridge itself";
 }
 
+// Laptops change networks.
+TEST_F(Launching, TheWayToTheNetworkIsNotTakenForTheShellsOwn) {
+  Environment::alsoSet([] { return Variables{{"https_proxy", "http://office:3128"}}; });
+  launcher.awaitLoginShell(patience);
+  Environment::alsoSet([] { return Variables(); });
+  EXPECT_EQ(environmentVariable("https_proxy"), "");
+}
+
 TEST_F(Launching, ProgramsUnpackTheirLibrariesWhereNoOtherAgentCanWrite) {
   auto folderOf = [](const Command& command) { return fs::path(command.environment->get("BUN_TMPDIR")); };
   auto folder = folderOf(launcher.newCLICommand(patience, "claude", {}));

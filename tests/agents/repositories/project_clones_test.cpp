@@ -5,6 +5,7 @@
 #include "agents/checkout.h"
 #include "base/secrets.h"
 #include "fakes/cloud.h"
+#include "fakes/variable.h"
 #include "http/replies.h"
 #include "http/server.h"
 
@@ -130,14 +131,16 @@ TEST_F(ProjectClones, CanBePushedFromWithATokenOfTheirOwn) {
   cloud.replace("/code-agent/repo-token",
                 fakes::answers(200, R"({"Token": "new", "RepoURL": "https://git.test/app"})"));
   fakes::need(user.bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
-  auto signIn = [&](const fs::path& folder) { return fakes::need(signInFor(user.patience, *user.bridge, folder)); };
-  EXPECT_TRUE(signIn(user.repository).empty());
+  auto token = [&](const fs::path& folder) {
+    return fakes::need(signInFor(user.patience, *user.bridge, folder))["PELORA_REPOSITORY_TOKEN"];
+  };
+  EXPECT_EQ(token(user.repository), "");
   auto clone = fakes::need(
       cloneOrUpdate(user.patience, isBusy, user.home() / "clones", {"old", "https://git.test/app", 7, 4}, "main"));
-  EXPECT_EQ(signIn(clone)["PELORA_REPOSITORY_TOKEN"], "new");
+  EXPECT_EQ(token(clone), "new");
   EXPECT_EQ(cloud.calls("/code-agent/repo-token").back().body, R"({"ConnectorID":4,"ProjectID":7})");
   user.git({"remote", "set-url", "origin", "https://elsewhere.test/app"}, clone);
-  EXPECT_TRUE(signIn(clone).empty());
+  EXPECT_EQ(token(clone), "");
 }
 
 TEST_F(ProjectClones, TellWhatIsWrong) {
@@ -146,6 +149,13 @@ TEST_F(ProjectClones, TellWhatIsWrong) {
   EXPECT_FALSE(fs::exists(user.home() / "clones/git-test-app"));
   user.write("clones/git-test-app/file", "");
   EXPECT_THAT(update().error().text(), HasSubstr("already exists and is not an empty directory"));
+}
+
+TEST(WayTo, AsksForTheProxyThatTheServerNeeds) {
+  fakes::Variable proxy("https_proxy", "http://office:3128"), direct("no_proxy", ".corp");
+  EXPECT_EQ(wayTo(Context(), "https://far.test/app")["https_proxy"], "http://office:3128");
+  EXPECT_EQ(wayTo(Context(), "https://git.corp/app")["https_proxy"], "");
+  EXPECT_TRUE(wayTo(Context(), "git@far.test:app").empty()) << "its large files may need one";
 }
 
 TEST(RepoToken, IsLentByTheService) {
