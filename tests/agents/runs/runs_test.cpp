@@ -355,6 +355,7 @@ TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
   auto place = told.find((worktreesFolder(*bridge->config()) / "lost/thread-42-").string());
   ASSERT_NE(place, told.npos) << told;
   EXPECT_EQ(read(told.substr(place, told.find('"', place) - place) + "/code"), "first\nmore\n");
+  EXPECT_THAT(told, Not(HasSubstr("Earlier files of this conversation")));
 
   fs::remove_all(repository);
   git({"clone", "-q", origin, "anew"}, home());
