@@ -40,6 +40,10 @@ class RelayCloud {
     std::lock_guard lock(mutex_);
     isForgotten_ = true;
   }
+  void failAt(const std::string& content) {  // with status 500, whenever an event has it
+    std::lock_guard lock(mutex_);
+    badContent_ = content;
+  }
   std::string state() const {
     std::lock_guard lock(mutex_);
     return state_;
@@ -182,6 +186,7 @@ class RelayCloud {
   void takeEvent(std::string_view text, json::Value body, http::ResponseWriter& reply) {
     auto parts = json::decode<Signed>(json::decode<EventRequest>(text).value().event.text).value();
     const auto& event = body["Event"];
+    if (event.value("Content", std::string()) == badContent_) return http::writeError(reply, 500, "out of order");
     auto known = commandOf(body);
     bool isGood =
         known && isSignedBy(fmt::format("pelora-remote-command-event:v1:{}:{}:{}:{}:{}:{}:{}", hex(textOf(*known)),
@@ -222,6 +227,7 @@ class RelayCloud {
   mutable std::mutex mutex_;
   std::condition_variable arrived_;
   std::string state_ = "paired";
+  std::string badContent_ = "none";
   std::uint64_t listedID_ = hostID;
   bool isForgotten_ = false;
   std::uint64_t last_ = 0;

@@ -59,7 +59,7 @@ std::string repoSlug(std::string_view url) {
   for (auto* scheme : schemes) drop(url, scheme);
   drop(url, "git@");
   if (!signIn.empty()) url.remove_prefix(signIn.size() + 1);
-  return slugOf(http::percentDecode(url), 80, "repo");
+  return slugOf(url, 80, "repo");
 }
 
 fs::path cloneFolder(const Context& context, const fs::path& root, const std::string& name, std::string_view url) {

@@ -84,9 +84,22 @@ Result<> restoreThreadBranch(const Config& config, const Context& context, const
   return {};
 }
 
+// Tells of the conversation's other worktrees whose repository is gone, as when it was cloned anew in another folder.
+void tellEarlierFiles(const RunRecord& run, const fs::path& worktree, const ReportProgress& report) {
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator(worktree.parent_path(), unreadable)) {
+    const auto& other = entry.path();
+    if (other == worktree || !other.filename().string().starts_with(threadPrefix(run.conversationID))) continue;
+    auto repository = gitFolderOf(other);
+    bool isGone = repository && !fs::exists(*repository, unreadable);
+    if (isGone && report) report(fmt::format("Earlier files of this conversation are in {}", other.string()));
+  }
+}
+
 Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree,
                             const ReportProgress& report) {
   if (!TRY(hasBranch(context, run))) {
+    tellEarlierFiles(run, worktree, report);
     return makeWorktree(bridge, context, run, worktree, report, TRY(startPointOf(context, run)));
   }
   releaseBranch(*bridge.config(), context, run);

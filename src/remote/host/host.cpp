@@ -47,9 +47,10 @@ Result<> Host::remoteHostAcknowledgeCommand(const Context& context, const Comman
   const auto body = json::encode(json::object("CommandID", command.commandID, "EnvelopeID", command.envelopeID,
                                               "EventID", id, "State", state, "OccurredAt", now, "Snapshot", snapshot,
                                               "Result", result, "Signature", signature));
-  for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 10)) {
+  for (int tries = 1;; ++tries) {
     auto done = post(context, command, "ack", body);
     if (done) return done;
+    const auto pause = pauseAfter(tries);
     bool isOver = !mayPass(done.error()) || Time::now() + pause > command.expiresAt;
     if (isOver || !context.sleep(pause)) return fail(done.error().in("acknowledge remote command"));
   }
@@ -60,12 +61,16 @@ Result<> Host::remoteHostPostCommandEvent(const Context& context, const CommandR
   return postSignedEvent(context, command, TRY(signEvent(command, std::move(event))));
 }
 
-bool Host::tellCommandEvent(const Context& context, const CommandReference& command, const CommandEvent& event) const {
-  for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 10)) {
+void Host::tellCommandEvents(const Context& context, const CommandReference& command,
+                             std::vector<CommandEvent>& events) const {
+  bool othersWait = false;
+  std::erase_if(events, [&](const CommandEvent& event) {
+    if (othersWait || context.ended()) return false;
     auto told = remoteHostPostCommandEvent(context, command, event);
     if (told || !remoteAssistantTerminalEventRetryable(told.error())) return true;
-    if (!context.sleep(pause)) return false;
-  }
+    othersWait = Time::now() - event.occurredAt < 20 * pause_;
+    return false;
+  });
 }
 
 Result<CommandEvent> Host::signEvent(const CommandReference& command, CommandEvent event) const {

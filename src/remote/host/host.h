@@ -22,8 +22,7 @@ bool remoteAssistantTerminalEventRetryable(const Error& failure);
 // This machine as a host that the service can work on, by its signature. Any thread may call.
 class Host {
  public:
-  // Without an identity it can sign nothing, and so does nothing. `pause`: before something is told again that the
-  // service hasn't taken; each pause is twice as long as the last, up to 10 of these.
+  // Without an identity it can sign nothing, and so does nothing. `pause`: see pauseAfter().
   Host(Bridge& bridge, std::optional<RemoteHostIdentity> identity, Duration pause = 1s)
       : bridge_(bridge), identity_(std::move(identity)), pause_(pause) {}
 
@@ -45,8 +44,13 @@ class Host {
   Result<> remoteHostPostCommandEvent(const Context& context, const CommandReference& command,
                                       CommandEvent event) const;
 
-  // Goes on until the service has taken it, or refused it for good. False when the context ended before.
-  bool tellCommandEvent(const Context& context, const CommandReference& command, const CommandEvent& event) const;
+  // Signs and tells each, once and in their order. Keeps those in the list that the service may take later; one of them
+  // holds back the others only while it is new.
+  void tellCommandEvents(const Context& context, const CommandReference& command,
+                         std::vector<CommandEvent>& events) const;
+
+  // Before something is told again that the service hasn't taken: one second more each time, up to ten.
+  Duration pauseAfter(int tries) const { return pause_ * std::min(tries, 10); }
 
   // The same in two steps, for an event that is kept until the service has it. The second needs no digest.
   Result<CommandEvent> signEvent(const CommandReference& command, CommandEvent event) const;

@@ -6,7 +6,7 @@ namespace pelora::remote {
 
 namespace {
 
-constexpr std::size_t longestEvent = 3000, mostWaiting = 10 * longestEvent;
+constexpr std::size_t mostEvents = 10, longestEvent = 3000, mostWaiting = mostEvents * longestEvent;
 
 }  // namespace
 
@@ -22,17 +22,21 @@ void RunReporter::output(std::string_view text) {
 void RunReporter::finish() { finished_.set(); }
 
 std::vector<CommandEvent> RunReporter::work(const Context& context) {
-  for (std::vector<CommandEvent> untold;;) {
+  std::vector<CommandEvent> untold;
+  for (int tries = 0;;) {
     bool isLast = finished_.isSet() || context.ended();
-    auto text = takeLines(isLast);
+    auto text = isLast || untold.size() < mostEvents ? takeLines(isLast) : "";
     if (text.empty() && isLast) return untold;
     CommandEvent event{.eventID = newRemoteHostRelayID(),
                        .kind = "output",
                        .content = sanitiseRemoteRunOutput(text),
                        .state = "running",
                        .occurredAt = Time::now()};
-    if (!event.content.empty() && !host_.tellCommandEvent(context, command_, event)) untold.push_back(std::move(event));
-    if (!isLast) (void)finished_.await(context.within(pause_));
+    if (!event.content.empty()) untold.push_back(std::move(event));
+    if (isLast) continue;
+    host_.tellCommandEvents(context, command_, untold);
+    tries = untold.empty() ? 0 : tries + 1;
+    (void)finished_.await(context.within(std::max(pause_, host_.pauseAfter(tries))));
   }
 }
 
@@ -82,8 +86,13 @@ bool tellRunEnd(const Context& context, const Host& host, const AcceptedCommand&
     std::string next(accepted.eventID.rbegin(), accepted.eventID.rend());
     add(std::move(next), "checkpoint", "A bounded review checkpoint is available on the isolated branch.");
   }
-  return std::ranges::all_of(
-      events, [&](const auto& event) { return host.tellCommandEvent(context, accepted.command, event); });
+  for (int tries = 1;; ++tries) {
+    bool isKnown = std::ranges::find(events, accepted.eventID, &CommandEvent::eventID) == events.end();
+    host.tellCommandEvents(context, accepted.command, events);
+    if (context.ended()) return false;
+    if (events.empty() || (isKnown && tries > 10)) return true;  // the rest it would refuse for ever
+    (void)context.sleep(host.pauseAfter(tries));
+  }
 }
 
 }  // namespace pelora::remote

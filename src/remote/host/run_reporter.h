@@ -17,9 +17,9 @@ class RunReporter {
   void output(std::string_view text);  // in pieces, as they come; never waits
   void finish();                       // nothing more will come
 
-  // Posts whole lines until none is left after finish(), or the context ends. One without an end goes out when the
-  // agent says no more, as before a long test. If the agent writes more than can be posted, the oldest lines are left
-  // out. Returns what the service doesn't have yet when the context ends.
+  // Posts whole lines until finish(), or until the context ends. One without an end goes out when the agent says no
+  // more, as before a long test. If the agent writes more than can be posted, the oldest lines are left out. Returns
+  // what the service doesn't have yet, for tellRunEnd().
   std::vector<CommandEvent> work(const Context& context);
 
  private:
@@ -38,8 +38,8 @@ class RunReporter {
 // process did, was cut off with the process before rather than stopped by its user.
 CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since);
 
-// Tells it behind the agent's last words, with a checkpoint unless the run was cancelled. False when the context ended
-// on the way.
+// Tells it behind the agent's last words, with a checkpoint unless the run was cancelled. Goes on until the service
+// knows it; false when the context ended before.
 bool tellRunEnd(const Context& context, const Host& host, const AcceptedCommand& accepted, const CommandResult& result);
 
 }  // namespace pelora::remote

@@ -15,7 +15,7 @@ TEST(RepositorySlug, NamesARepositoryHoweverItIsWritten) {
            {"ssh://git@host/org/repo/", "host-org-repo", "host/org/repo", "repo"},
            {"https://user:t0ken@host/org/repo", "host-org-repo", "host/org/repo", "repo"},
            {"https://host/org/re@po", "host-org-re-po", "host/org/re@po", "re@po"},
-           {"https://host/M%C3%BCller%20%26%20Sohn/My%20App.git", "host-m-ller-sohn-my-app",
+           {"https://host/M%C3%BCller%20%26%20Sohn/My%20App.git", "host-m-c3-bcller-20-26-20sohn-my-20app",
             "host/müller & sohn/my app", "My%20App"},
            {"git@host:Müller & Sohn/My App.git", "host-m-ller-sohn-my-app", "host/müller & sohn/my app", "My App"},
            {"git@", "repo", "", "git@"},

@@ -338,9 +338,12 @@ TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
   auto thread = R"(,"Location":"worktree","ConversationID":42)";
   auto first = start(thread);
   follow(first);
+  auto startIn = [&](const std::string& folder) {
+    auto body = fmt::format(R"({{"Workspace":"{}","Task":"Add more"{}}})", (home() / folder).string(), thread);
+    return std::string(json::Value::parse(fakes::call(runs.room(), "POST", "/code-agent/run", body).body)["id"]);
+  };
   fs::rename(repository, home() / "renamed");
-  auto body = fmt::format(R"({{"Workspace":"{}","Task":"Add more"{}}})", (home() / "renamed").string(), thread);
-  auto second = std::string(json::Value::parse(fakes::call(runs.room(), "POST", "/code-agent/run", body).body)["id"]);
+  auto second = startIn("renamed");
   follow(second);
   EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
   auto promoted = fakes::call(runs.room(), "POST", "/code-agent/promote", R"({"RunID":")" + first + R"("})");
@@ -352,6 +355,11 @@ TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
   auto place = told.find((worktreesFolder(*bridge->config()) / "lost/thread-42-").string());
   ASSERT_NE(place, told.npos) << told;
   EXPECT_EQ(read(told.substr(place, told.find('"', place) - place) + "/code"), "first\nmore\n");
+  EXPECT_THAT(told, Not(HasSubstr("Earlier files of this conversation")));
+
+  fs::remove_all(repository);
+  git({"clone", "-q", origin, "anew"}, home());
+  EXPECT_THAT(follow(startIn("anew")), HasSubstr("Earlier files of this conversation are in "));
 }
 
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {

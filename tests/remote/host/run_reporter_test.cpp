@@ -7,6 +7,7 @@
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
+using testing::UnorderedElementsAre;
 
 namespace pelora::remote {
 namespace {
@@ -16,10 +17,12 @@ class RunReporterTest : public testing::Test, public PairedMachine {
   // The events in which all this is told.
   std::vector<std::string> told(const std::vector<std::string>& pieces) {
     auto before = service.events().size();
-    RunReporter reporter(host, referenceOf(accountOf(*bridge.config()), service.send("message")), 1ms);
+    const auto command = referenceOf(accountOf(*bridge.config()), service.send("message"));
+    RunReporter reporter(host, command, 1ms);
     for (const auto& piece : pieces) reporter.output(piece);
     reporter.finish();
-    reporter.work(machine.patience);
+    auto untold = reporter.work(machine.patience);
+    while (!untold.empty() && !machine.patience.ended()) host.tellCommandEvents(machine.patience, command, untold);
     std::vector<std::string> texts;
     for (const auto& event : service.events()) texts.push_back(event["Content"]);
     texts.erase(texts.begin(), texts.begin() + std::ptrdiff_t(before));
@@ -50,11 +53,28 @@ TEST_F(RunReporterTest, TellsEachWordOnceTheServiceTakesIt) {
     cloud.calls(posting, 3);
     cloud.replace(posting);
   });
-  EXPECT_THAT(told({"Nearly\nDone"}), ElementsAre("Nearly", "Done"));
+  EXPECT_THAT(told({"Nearly\nDone"}), UnorderedElementsAre("Nearly", "Done"));
   returning.join();
   auto calls = cloud.calls(posting);
   EXPECT_EQ(json::Value::parse(calls.at(0).body)["Event"]["EventID"], service.events().at(0)["EventID"])
       << "it may have taken the first one";
+}
+
+TEST_F(RunReporterTest, TellsTheEndAlsoWhenOneWordIsRefusedForEver) {
+  service.failAt("Bad");
+  const auto command = referenceOf(accountOf(*bridge.config()), service.send("message"));
+  RunReporter reporter(host, command, 1ms);
+  reporter.output("Bad\n");
+  std::vector<CommandEvent> untold;
+  std::thread telling([&] { untold = reporter.work(machine.patience); });
+  cloud.calls("/remote-desktop-host/12/command/event", 1);
+  reporter.output("Good\n");
+  EXPECT_EQ(service.events(1).back()["Content"], "Good");
+  reporter.finish();
+  telling.join();
+  EXPECT_TRUE(tellRunEnd(machine.patience, host, {.command = command, .eventID = "end", .untold = untold},
+                         {.state = "cancelled", .summary = "The end"}));
+  EXPECT_EQ(service.events().back()["Content"], "The end");
 }
 
 TEST_F(RunReporterTest, LeavesOutTheOldestOfTooMuch) {
