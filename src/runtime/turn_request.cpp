@@ -106,20 +106,9 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
   return request;
 }
 
-Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
-                                                 const ProviderInstance& instance, ExecutionRequest request) {
-  auto turns = TRY(store.turnsSinceCompleted(context, at.account, at.sessionID));
-  if (turns.empty()) return resourceNotFound();
-  const auto& last = turns.back();
-  auto completed = last.status == "completed" ? last.lastSequence : 0;
-  bool isKnown = !request.resumeCursor.empty() && last.segmentID == at.segmentID && last.effectStarted;
-  auto end = turns.front().firstSequence - 1;  // what the user says in this turn
-  auto room = roomFor(instance, request);
-  // What the model has refused is told once more: it may have been a picture, or the session that was too long.
-  auto refusals = std::ranges::count(turns, true, &Turn::refused);
-  bool isWhole = refusals < 2;
-  if (!isWhole) end = completed + 1, room >>= 2 * refusals;
-
+Result<std::string> earlierConversation(const Context& context, Store& store, const Account& account,
+                                        const std::string& sessionID, std::size_t room, Stretch stretch) {
+  auto [after, before, isWhole] = stretch;
   std::vector<std::string> messages;
   const auto longest = room / 4;
   auto take = [&](const EventEnvelope& message) {
@@ -132,12 +121,29 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
     messages.push_back(std::move(told));
     return true;
   };
-  TRY(store.readMessages(context, at.account, at.sessionID, isKnown ? completed : 0, end, take));
-  if (messages.empty() && isWhole) return request;
+  TRY(store.readMessages(context, account, sessionID, after, before, take));
+  if (messages.empty() && isWhole) return "";
   std::ranges::reverse(messages);
-  auto conversation = fmt::format("{}{}{}", earlierHeading, isWhole ? "" : leftOut, text::join(messages, ""));
+  return fmt::format("{}{}{}User: ", earlierHeading, isWhole ? "" : leftOut, text::join(messages, ""));
+}
+
+Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
+                                                 const ProviderInstance& instance, ExecutionRequest request) {
+  auto turns = TRY(store.turnsSinceCompleted(context, at.account, at.sessionID));
+  if (turns.empty()) return resourceNotFound();
+  const auto& last = turns.back();
+  auto completed = last.status == "completed" ? last.lastSequence : 0;
+  bool isKnown = !request.resumeCursor.empty() && last.segmentID == at.segmentID && last.effectStarted;
+  Stretch unknown{.after = isKnown ? completed : 0, .before = turns.front().firstSequence - 1};  // what is said now
+  auto room = roomFor(instance, request);
+  // What the model has refused is told once more: it may have been a picture, or the session that was too long.
+  auto refusals = std::ranges::count(turns, true, &Turn::refused);
+  if (refusals > 1) unknown.before = completed + 1, unknown.isWhole = false, room >>= 2 * refusals;
+
+  auto conversation = TRY(earlierConversation(context, store, at.account, at.sessionID, room, unknown));
+  if (conversation.empty()) return request;
   request.earlierConversation = conversation.size();
-  request.input = fmt::format("{}User: {}\n\nRespond to the most recent user message above.\n", conversation,
+  request.input = fmt::format("{}{}\n\nRespond to the most recent user message above.\n", conversation,
                               either(request.input, namesOf(request.attachments)));
   return request;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <map>
 #include <string>
 #include <string_view>
@@ -42,6 +43,16 @@ struct TurnBody {
 // What the client leaves open is as in the session. The instance is that of its active segment.
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
                                           const Session& session, const ProviderInstance& instance, TurnBody body);
+
+// Between which events of a session something was said. Less than whole if that isn't all there was.
+struct Stretch {
+  std::uint64_t after = 0, before = std::numeric_limits<std::int64_t>::max();
+  bool isWhole = true;
+};
+
+// What was said there, to stand in front of what the user says next, in about `room` bytes. Empty when nothing was.
+Result<std::string> earlierConversation(const Context& context, Store& store, const Account& account,
+                                        const std::string& sessionID, std::size_t room, Stretch stretch = {});
 
 // The request with what its agent or model doesn't know of the conversation in front of its input, as far as it has
 // room for that. The session with which an agent goes on knows all up to its last completed turn.

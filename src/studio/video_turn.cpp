@@ -186,10 +186,12 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                         .runtimeSegmentID = at.segmentID,
                         .cliModel = order_.model,
                         .account = account};
+  auto earlier = agents::conversationBefore(ground_.store, run);
   agents::bindCodeAgentRuntime(ground_.bridge, ground_.store, *generation_, run,
                                {agents::runEvent("message.completed", {.text = order_.input, .role = "user"})});
 
-  agents::RunInputs inputs{.access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort}};
+  agents::RunInputs inputs{.access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort},
+                           .earlier = std::move(earlier)};
   const auto script = foreignAlignScript(order_.workspace);
   if (!script.empty()) inputs.neverUnasked = {"mcp__pelora__video_transcribe"};  // it would run that script
   ToolsAtWork tools(watch);

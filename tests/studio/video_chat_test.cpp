@@ -78,11 +78,12 @@ TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
   EXPECT_THAT(request.askedTools, testing::Contains("video_import_files"));
   EXPECT_THAT(cloud.calls("/chat/7/append", 1).at(0).body, AllOf(HasSubstr("Cut"), HasSubstr("video:claude")));
 
-  // The other agent takes over, then the first one goes on anew.
+  // The other agent takes over, then the first one goes on anew. Each is told what was said.
   say("More", R"(,"cli":"codex")");
   say("And more");
-  EXPECT_THAT(codex->told(), ElementsAre("start: More"));
-  EXPECT_THAT(claude->told(), ElementsAre("start: Cut it", "start: And more"));
+  const std::string said = "start: Conversation so far:\n\nUser: Cut it\n\nAssistant: Cut\n\nUser: More";
+  EXPECT_THAT(codex->told(), ElementsAre(said));
+  EXPECT_THAT(claude->told(), ElementsAre("start: Cut it", said + "\n\nAssistant: Hello\n\nUser: And more"));
 }
 
 TEST_F(VideoChatTest, HasTheUserAskedBeforeScriptsOfOthersRun) {

@@ -66,6 +66,7 @@ struct AgentLine {
   std::string answer;          // the last message once more, when the turn is complete
   std::string progress;        // what the agent is doing: "Using local tools..."
   std::string session;         // the agent's own name for the conversation, by which it can be resumed
+  bool isRefused = false;      // by the model, for what the conversation holds
   bool isOver = false;         // nothing more will come: codex takes up to six more seconds to end
 };
 

@@ -80,6 +80,11 @@ Room Runs::room() {
 }
 
 Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
+  if (auto record = run->record(); isThreadTurn(record)) {
+    auto inputs = *run->inputs();
+    inputs.earlier = conversationBefore(store_, record);
+    run->setInputs(std::move(inputs));
+  }
   std::vector<runtime::EventEnvelope> asked;
   asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
   return start(life, run, std::move(asked),

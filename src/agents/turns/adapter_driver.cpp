@@ -43,11 +43,15 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
   return request;
 }
 
+runtime::Admission sessionOf(const RunRecord& run) { return {run.account, run.runtimeSessionID, run.runtimeSegmentID}; }
+
 // One turn between its adapter and those who follow the run.
 class Exchange {
  public:
   Exchange(Broker& broker, const TurnTask& task, runtime::OpenTurn& turn)
       : broker_(broker), task_(task), turn_(turn), session_(turn.session()) {}
+
+  bool isRefused() const { return outcomeFinder_.isRefused(); }
 
   Result<> follow(const Context& context) {
     auto working = context.child();
@@ -178,7 +182,9 @@ Result<> AdapterDriver::run(const Context& context, const TurnTask& task) {
   if (!worked && !isStopped) return fail(notBegun, "{}", worked.error().text());
   if (worked) {
     recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
-    worked = Exchange(broker_, task, turn).follow(context);
+    Exchange exchange(broker_, task, turn);
+    worked = exchange.follow(context);
+    if (!worked && exchange.isRefused()) remember({}, task);  // the agent keeps there what was refused
   }
   if (turn.letGo(times_.leave)) return worked;
   return fail(stillWorks, "{} could not be stopped yet, and may still work in {}", label, task.folder.string());
@@ -190,21 +196,26 @@ Result<> AdapterDriver::begin(const Context& context, const TurnTask& task, runt
                          providers_.resolve(context, providerInstanceOf(run.cli)));
   auto request = requestFor(task, provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
-  const runtime::Admission at{run.account, run.runtimeSessionID, request.segmentID};
   bool remembers = !run.location.empty() && run.conversationID != 0;
-  if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
-  auto beginAnew = [&](const runtime::ExecutionRequest&, const Error& why) -> Result<> {
+  if (remembers) request.resumeCursor = store_.nativeSessionRef(context, sessionOf(run)).value_or("");
+  auto tellEarlier = [&](runtime::ExecutionRequest& fresh) {
+    fresh.earlierConversation = task.inputs->earlier.size();
+    fresh.input.insert(0, task.inputs->earlier);
+  };
+  if (request.resumeCursor.empty()) tellEarlier(request);
+  auto beginAnew = [&](runtime::ExecutionRequest& fresh, const Error& why) -> Result<> {
     bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID, text::quote(why.text()));
     recordExpiredSession(*task.generation, task.thread);
+    tellEarlier(fresh);
     return {};
   };
   TRY(turn.open(context, *provider.adapter, std::move(request), beginAnew));
-  if (remembers && !turn.newSessionRef().empty()) remember(at, turn.newSessionRef(), task);
+  if (remembers && !turn.newSessionRef().empty()) remember(turn.newSessionRef(), task);
   return {};
 }
 
-void AdapterDriver::remember(const runtime::Admission& at, const std::string& sessionRef, const TurnTask& task) {
-  auto stored = store_.setNativeSessionRef(at, sessionRef);
+void AdapterDriver::remember(const std::string& sessionRef, const TurnTask& task) {
+  auto stored = store_.setNativeSessionRef(sessionOf(task.run), sessionRef);
   if (stored) return;
   bridge_.diagf("code_thread_native_session_persist conversation={} error={}", task.run.conversationID,
                 text::quote(stored.error().text()));

@@ -27,7 +27,7 @@ class AdapterDriver : public AgentDriver {
 
  private:
   Result<> begin(const Context& context, const TurnTask& task, runtime::OpenTurn& turn);
-  void remember(const runtime::Admission& at, const std::string& sessionRef, const TurnTask& task);
+  void remember(const std::string& sessionRef, const TurnTask& task);
 
   Bridge& bridge_;
   runtime::Store& store_;

@@ -11,6 +11,7 @@ void AgentListener::onLine(std::string_view line) {
   auto content = output_->read(line);
   if (!content.session.empty()) session_ = content.session;
   if (content.isFromProgram) remarks_.add(content.text);
+  refused_ |= content.isRefused;
   answered_ |= !content.isFromProgram && !content.text.empty();
   if (!content.progress.empty()) {
     flush();

@@ -43,6 +43,7 @@ class AgentListener {
 
   const std::string& session() const { return session_; }  // the program's name for it; empty if it has told none
   const std::string& answer() const { return answer_; }    // the last message, of claude and codex
+  bool isRefused() const { return refused_; }              // the model refuses the conversation as it is now
   bool hasText() const { return length_ > 0; }
   bool hasAnswered() const { return answered_; }  // some text was the model's
 
@@ -64,7 +65,7 @@ class AgentListener {
   const Handlers handlers_;
   const std::unique_ptr<AgentOutput> output_;
   std::string session_, answer_, text_;
-  bool answered_ = false;
+  bool answered_ = false, refused_ = false;
   OutputTail remarks_{2000}, complaints_{2000};  // messages() on the output, and on the one for errors
   std::atomic<std::size_t> length_ = 0;          // of the text so far, in bytes
 };

@@ -92,10 +92,10 @@ Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, Pr
   if (!done && done.error().is(notBegun)) return done;
 
   // A turn that was stopped or has failed halfway can be resumed, too. Only a program that has forgotten the session
-  // doesn't name it in its output.
+  // doesn't name it in its output. What the model has refused would stay in the session, and be refused for ever.
   bool isNamed = !listener.session().empty();
   bool remembers = done || (isNamed && (call.turn.resume || listener.hasText()));
-  if (remembers || !context.ended()) record(listener, remembers);
+  if (remembers || !context.ended()) record(listener, remembers && !listener.isRefused());
   bool isForgotten = call.turn.resume && !remembers && !context.ended();
   if (isForgotten) return fail(forgottenSession, "the program doesn't know the session any more");
   if (!complaints.empty()) task.output(complaints);

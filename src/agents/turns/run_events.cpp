@@ -4,6 +4,7 @@
 
 #include "base/secrets.h"
 #include "base/text.h"
+#include "runtime/turn_request.h"
 
 namespace pelora::agents {
 
@@ -137,9 +138,15 @@ void recordProgress(Generation& generation, const std::string& what) {
 }
 
 void recordExpiredSession(Generation& generation, std::string_view thread) {
-  recordProgress(generation, fmt::format("This {}'s agent{} expired, so it is continuing in a fresh one. Earlier turns "
-                                         "are no longer in the agent's context.",
+  recordProgress(generation, fmt::format("This {}'s agent{} expired, so it is continuing in a fresh one. The agent "
+                                         "is told again what was said before.",
                                          thread, thread.ends_with("session") ? "" : " session"));
+}
+
+std::string conversationBefore(runtime::Store& store, const RunRecord& run) {
+  constexpr std::size_t room = 20'000;  // in bytes; small models take it, too, and the work itself is in the folder
+  if (run.runtimeSessionID.empty()) return {};
+  return runtime::earlierConversation(Context(), store, run.account, run.runtimeSessionID, room).value_or("");
 }
 
 void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,

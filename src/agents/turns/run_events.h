@@ -11,6 +11,10 @@ void recordEvent(Generation& generation, std::string kind, runtime::EventData da
 void recordProgress(Generation& generation, const std::string& what);        // "Running codex on the task"
 void recordExpiredSession(Generation& generation, std::string_view thread);  // what the session is to people: "thread"
 
+// What was said in the run's AI session, to begin the prompt of an agent that doesn't know it. To be called before the
+// run's own events are stored there.
+std::string conversationBefore(runtime::Store& store, const RunRecord& run);
+
 // The same for a session without a run that could be followed. What can't be stored is only logged.
 void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,
                                  const std::string& segmentID, std::string kind, runtime::EventData data);

@@ -534,6 +534,7 @@ for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HO
 case "$*" in *--resume*) [ -e "$HOME/forgotten" ] && { echo "No conversation found" >&2; exit 1; };; esac
 echo '{"type":"system","subtype":"init","session_id":"s"}'
 echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Half"}]}}'
+[ -e "$HOME/refused" ] && echo '{"type":"result","is_error":true,"api_error_status":400}'
 exit 1)");
   auto turn = [&] { follow(start(R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")")); };
   turn();
@@ -541,7 +542,11 @@ exit 1)");
   write("forgotten", "");
   turn();
   turn();
-  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id --resume --session-id ");
+  write("refused", "");
+  turn();
+  turn();
+  EXPECT_EQ(read("started"),
+            "--session-id --resume --resume --session-id --resume --session-id --resume --session-id --session-id ");
 }
 
 // A run that belongs to an AI session is done by the agent's adapter, and the session tells all that has happened.
@@ -620,6 +625,16 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
   turn();
   EXPECT_THAT(agent->told(),
               ElementsAre("start: Add it", testing::StartsWith("resume "), testing::StartsWith("resume ")));
+
+  // It keeps there what its model has refused, such as a log that is too long, and would have all that follows refused.
+  agent->then([](auto& stage) {
+    stage.tell("error", {.message = "prompt is too long", .code = std::string(runtime::refusedByModel)});
+    stage.status("failed");
+  });
+  EXPECT_THAT(turn(), HasSubstr("prompt is too long"));
+  turn();
+  EXPECT_THAT(agent->told().back(), AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"),
+                                          HasSubstr("Assistant: Hello"), testing::EndsWith("\n\nUser: Add it")));
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {

@@ -36,6 +36,7 @@ struct ClaudeLine {
 
   std::string type, subtype, sessionID, subAgentOf, result;
   int attempt = 0, mostAttempts = 0;  // to reach the model
+  int errorStatus = 0;                // its answer when the turn has failed
   Streamed event;
   json::Raw message;  // of a kind that depends on the type
 
@@ -45,6 +46,7 @@ struct ClaudeLine {
     json("session_id", sessionID);
     json("parent_tool_use_id", subAgentOf);
     json("result", result);
+    json("api_error_status", errorStatus);
     json("attempt", attempt);
     json("max_retries", mostAttempts);
     json("event", event);
@@ -84,7 +86,11 @@ class ClaudeOutput : public AgentOutput {
       }
       return content;
     }
-    if (event->type == "result") return {.text = said_ ? "" : paragraph(event->result), .answer = event->result};
+    if (event->type == "result") {
+      return {.text = said_ ? "" : paragraph(event->result),
+              .answer = event->result,
+              .isRefused = event->errorStatus == 400 || event->errorStatus == 413};
+    }
     return {};
   }
 

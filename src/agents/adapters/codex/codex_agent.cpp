@@ -1,5 +1,6 @@
 #include "agents/access/agent_facts.h"
 #include "agents/adapters/agent_text_cleaner.h"
+#include "agents/adapters/codex/codex_records.h"
 #include "agents/adapters/codex/codex_settings.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/coding_agent.h"
@@ -19,14 +20,10 @@ struct CodexEvent {
       json("text", text);
     }
   };
-  struct Failure {
-    std::string message;
-    void members(auto&& json) { json("message", message); }
-  };
 
   std::string type, threadID;
   Item item;
-  Failure error;
+  CodexTurnEntry::Failure error;
 
   void members(auto&& json) {
     json("type", type);
@@ -58,7 +55,9 @@ class CodexOutput : public AgentOutput {
     auto event = eventIn<CodexEvent>(line);
     if (!event) return AgentOutput::read(line);
     if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
-    if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .isFromProgram = true};
+    if (event->type == "turn.failed") {
+      return {.text = paragraph(event->error.message), .isFromProgram = true, .isRefused = isRefusal(event->error)};
+    }
     if (event->type == "item.completed" && event->item.type == "agent_message") {
       answer_ = event->item.text;
       return {.text = paragraph(answer_)};

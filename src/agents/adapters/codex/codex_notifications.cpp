@@ -157,10 +157,7 @@ std::string messageOf(std::string_view error) {
 }
 
 std::string_view codeOf(const CodexTurnEntry::Failure& error) {
-  constexpr std::string_view refusals[] = {R"("contextWindowExceeded")", R"("badRequest")"};
-  bool isRefused = text::isOneOf(error.reason.text, refusals) || !refusalIn(error.message).empty() ||
-                   error.message.starts_with("unexpected status 413");
-  return isRefused ? runtime::refusedByModel : "provider";
+  return isRefusal(error) ? runtime::refusedByModel : "provider";
 }
 
 template <class Parameters>
@@ -169,6 +166,13 @@ Parameters parametersOf(const json::Raw& text) {
 }
 
 }  // namespace
+
+bool isRefusal(const CodexTurnEntry::Failure& error) {
+  constexpr std::string_view reasons[] = {R"("contextWindowExceeded")", R"("badRequest")"};
+  const auto& message = error.message;
+  return text::isOneOf(error.reason.text, reasons) || !refusalIn(message).empty() ||
+         message.starts_with("unexpected status 413") || message.find("context window") != message.npos;
+}
 
 void CodexTurn::onMessage(const RPCMessage& message, const CodexNews& news) {
   if (!bound_) return early_.emplace_back(message, news), void();

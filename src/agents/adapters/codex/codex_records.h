@@ -29,6 +29,9 @@ struct CodexTurnEntry {
   }
 };
 
+// Whether the model refuses what it was given. `codex exec` tells that only in the message.
+bool isRefusal(const CodexTurnEntry::Failure& error);
+
 // The reply to calls about a thread.
 struct CodexThreadReply {
   struct Status {

@@ -27,9 +27,10 @@ async function describe() {
         version: stdout.split(' ')[0].trim(),
         protocolVersion: '1',
         health: signedOut ? 'authentication-required' : 'ready',
-        models: models.map(({ value, displayName, supportedEffortLevels }) => ({
+        models: models.map(({ value, resolvedModel, displayName, supportedEffortLevels }) => ({
           id: value,
           label: displayName,
+          contextWindow: resolvedModel?.endsWith('[1m]') ? 1_000_000 : 200_000,
           reasoningEfforts: supportedEffortLevels,
         })),
       },
