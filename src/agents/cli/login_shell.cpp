@@ -15,7 +15,8 @@ constexpr std::string_view begin = "<pelora-variables>", end = "</pelora-variabl
 constexpr auto ofItself = {"_", "OLDPWD", "PWD", "SHLVL"};
 
 Result<Variables> askShell(const Context& context) {
-  auto line = fmt::format("printf '{}'; env -0; printf '{}'", begin, end);
+  // Some have Node.js set up only by its first call, as that takes long.
+  auto line = fmt::format("node --version; printf '{}'; env -0; printf '{}'", begin, end);
   auto output = run(context, {.program = userShell(), .arguments = {"-lic", line}}).output;
   auto from = output.find(begin), to = output.rfind(end);
   if (from == output.npos || to == output.npos || from + begin.size() >= to) return fail("it didn't get so far");
