@@ -49,7 +49,7 @@ Result<fs::path> ServerProgram::path(std::string_view engine) const {
     }
     searched.push_back(folder);
   }
-  if (auto found = findProgram(name, environmentVariable("PATH"))) return *found;
+  if (auto found = findProgram(name, Environment::ofThisProcess().get("PATH"))) return *found;
   return fail(binaryNotFound, "{} not found in [{}] (engine={}) or $PATH: engine binary not found; {}", name,
               text::join(searched, " "), engine, remedy);
 }

@@ -15,7 +15,8 @@ constexpr std::string_view begin = "<pelora-variables>", end = "</pelora-variabl
 constexpr auto ofItself = {"_", "OLDPWD", "PWD", "SHLVL"};
 
 Result<Variables> askShell(const Context& context) {
-  auto line = fmt::format("printf '{}'; env -0; printf '{}'", begin, end);
+  // Some have Node.js set up only by its first call, as that takes long.
+  auto line = fmt::format("node --version; printf '{}'; env -0; printf '{}'", begin, end);
   // Not what is added for other programs: it would come back as the shell's own, and stay when it has changed.
   Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
   auto output = run(context, shell).output;

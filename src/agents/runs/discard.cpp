@@ -79,6 +79,28 @@ bool isCommitted(const Config& config, const Context& context, const RunRecord& 
          leftInSubmodules(config, context, run).empty() && !hasHiddenCommits(context, worktree);
 }
 
+// Deletes the submodules if the next turn gets the same from the user's copies: some have gigabytes of history.
+void removeSubmodules(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  if (!fileExists(worktree / ".gitmodules")) return;
+  auto changed = submodulesChangedBy(context, run);
+  if (!changed || !changed->empty() || !isCommitted(*bridge.config(), context, run)) return;
+  const auto modules = submodulesIn(context, worktree);
+  auto hasOwnFiles = [&](const fs::path& module) {
+    auto ignored = ignoredWorkIn(context, worktree / module);
+    return !ignored || !ignored->empty() || leadsOut(worktree, module);
+  };
+  if (std::ranges::any_of(modules, hasOwnFiles)) return;
+  for (const auto& module : modules) {
+    if (!isThere(worktree / module)) continue;  // it was within another
+    auto rest = renameAway(bridge, worktree / module);
+    if (!rest) continue;
+    std::error_code failed;
+    fs::create_directory(worktree / module, failed);
+    deleteLater(bridge, *rest);
+  }
+}
+
 // Files that git ignores, such as settings or a table that the agent has made, may be the very result of a run.
 Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path& worktree) {
   auto lost = worktreesFolder(*bridge.config()) / "lost";
@@ -195,7 +217,9 @@ void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& run
   auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!locked || isInUse(runs, worktree)) return;
   bool isOver = isThreads ? unused > timeUnused : record.id.empty() || isOld(record);
-  if (!isOver || !removeOldWorktree(bridge, context, record)) removePackages(bridge, context, record);
+  if (isOver && removeOldWorktree(bridge, context, record)) return;
+  removePackages(bridge, context, record);
+  removeSubmodules(bridge, context, record);
 }
 
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {

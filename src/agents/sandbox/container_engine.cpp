@@ -44,7 +44,7 @@ Result<std::string> askEngine(const Context& context, const std::string& program
 }  // namespace
 
 std::string installedEngine() {
-  auto path = environmentVariable("PATH");
+  auto path = Environment::ofThisProcess().get("PATH");
   return findProgram("podman", path) && !findProgram("docker", path) ? "podman" : "docker";
 }
 

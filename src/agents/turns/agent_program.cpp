@@ -33,6 +33,7 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
 }  // namespace
 
 Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall& call, AgentListener& listener) {
+  launcher.awaitLoginShell(listener.program());  // it may know where the user's settings are
   auto provisions = provide(launcher, gateway, call, listener.program());
   if (!provisions) return fail(notBegun, "{}", provisions.error().text());
   std::string skills;

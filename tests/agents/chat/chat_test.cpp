@@ -121,6 +121,15 @@ TEST_F(ChatTest, StoresAnAnswerInAConversationOfTheService) {
   EXPECT_THAT(stored(), SizeIs(1));
 }
 
+TEST_F(ChatTest, TheFirstOneHasTheSignInThatOnlyTheShellLeadsTo) {
+  ::unsetenv("CLAUDE_CONFIG_DIR");
+  ASSERT_TRUE(files::replace(home() / ".bash_profile", "export CLAUDE_CONFIG_DIR=~/firm\n"));
+  ASSERT_TRUE(files::makeFolders(home() / "firm"));
+  ASSERT_TRUE(files::create(home() / "firm/settings.json", R"({"env":{"ANTHROPIC_API_KEY":"of the firm"}})"));
+  install("claude", "echo \"$ANTHROPIC_API_KEY\"");
+  EXPECT_THAT(say({"Hi"}).body, HasSubstr(content("of the firm\\n")));
+}
+
 TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   install("claude", "case \"$told\" in *broken*) exit 1;; esac; echo ok");
   auto sessionAfter = [](const std::string& start, std::string_view option) {

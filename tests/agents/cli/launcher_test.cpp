@@ -44,7 +44,8 @@ TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {
 
 TEST_F(Launching, ProgramsHaveWhatTheyHaveInATerminal) {
   program(".bash_profile",
-          "PATH=\"/usr/bin:$HOME/go/bin:.\"; export OURS=shell KEY='of two\nlines' CODEX_HOME=~/codex");
+          "PATH=/usr/bin; node() { PATH=\"$PATH:$HOME/go/bin:.\"; }; export OURS=shell KEY='of two\nlines' "
+          "CODEX_HOME=~/codex");
   auto codex = program(".nvm/versions/node/v22/bin/codex", "echo \"$PATH $OURS $KEY $A $PELORA_INTERNAL_SECRET\"");
   path.set("/usr/bin::node_modules/.bin:/bin");
   ::unsetenv("CODEX_HOME");

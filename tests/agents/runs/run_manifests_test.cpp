@@ -266,6 +266,14 @@ TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps)
   auto other = start(user.order("run-2"));  // nobody has worked in its submodule
   EXPECT_TRUE(checkOutSubmodules(user.patience, user.repository, worktrees / "run-2").empty());
   EXPECT_EQ(user.read(worktrees / "run-2/lib/code"), "first\n");
+  finish(*other);
+  user.write(worktrees / "run-2/lib/notes", "uncommitted");
+  removeUnused(*user.bridge, user.patience, runs, worktrees / "run-2");
+  EXPECT_EQ(user.read(worktrees / "run-2/lib/notes"), "uncommitted");
+  fs::remove(worktrees / "run-2/lib/notes");
+  removeUnused(*user.bridge, user.patience, runs, worktrees / "run-2");
+  EXPECT_TRUE(fs::is_empty(worktrees / "run-2/lib"));  // until the next turn
+  EXPECT_TRUE(checkOutSubmodules(user.patience, user.repository, worktrees / "run-2").empty());
   finish(*other, Time::now() - 15 * 24h);
   EXPECT_EQ(restored(), "run-1 done run-1\n3");
   EXPECT_EQ(user.read(module / "code"), "uncommitted");
