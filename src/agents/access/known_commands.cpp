@@ -62,6 +62,10 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
   return places;
 }
 
+// Verbs in the names of tasks that others notice, or that take away what they need.
+constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release";
+constexpr std::string_view takingAway = "reset|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
+
 // Names of tasks: "deploy", "db:reset", "hex.publish" or "uploadArchives", but not "upload.ts".
 std::string task(std::string_view verbs) {
   return fmt::format(R"((?:[^-/\s][^/\s]*[:.-])?(?:{})(?:[A-Z:_-][^.\s]*)?)", verbs);
@@ -148,12 +152,17 @@ BuildTool buildToolOf(std::string_view program) {
       "npm|pnpm|yarn|npx|node|deno|bunx?|go|make|cargo|rustc|python[0-9.]*|pip[0-9.]*|pytest|jest|vitest|eslint|"
       "prettier|tsc|ruff|black|gofmt|golangci-lint");
   static const RE2 others(
-      R"((?:\.{1,2}/)*(?:mvnw?|gradlew?)|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|cc|c\+\+|gcc|g\+\+|)"
+      R"(mvn|gradle|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|cc|c\+\+|gcc|g\+\+|)"
       R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|pylint|dotnet|)"
       R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
       R"(flutter|just|turbo|nx)");
   if (RE2::FullMatch(program, common)) return BuildTool::common;
   return RE2::FullMatch(program, others) ? BuildTool::other : BuildTool::none;
+}
+
+bool soundsDelicate(std::string_view file) {
+  static const RE2 delicate(fmt::format(R"((?i)(?:.*[^a-z])?(?:{}|{}|install)(?:[^a-z/][^/]*)?)", sending, takingAway));
+  return RE2::FullMatch(file, delicate);
 }
 
 bool hasCode(Words words) {
@@ -217,7 +226,7 @@ bool changesForAll(const std::string& command, Words arguments) {
   static const RE2 others(
       R"((?s)\S+ (?:(?:.* )?(?:--(?:location=)?global|(?:i|\w*install|add) (?:.* )?-g)|global|config set [^-]\S*|)"
       R"(env -w|link)(?: .*)?|(?:cmake|meson|ninja|pre-commit|uv tool) (?:.* )?(?:--)?install(?: .*)?)");
-  static const RE2 takesAway(task("reset|drop|flush|kill|destroy|wipe|fresh"));
+  static const RE2 takesAway(task(fmt::format(R"({}|flyway:clean|[a-z]\w*(?:Clean|Drop))", takingAway)));
   if (command.starts_with("git ")) return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
   return RE2::FullMatch(command, others) || says(command, arguments, takesAway);
 }
@@ -225,8 +234,7 @@ bool changesForAll(const std::string& command, Words arguments) {
 bool reachesOut(const std::string& command, Words arguments) {
   static const RE2 calls(
       R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit))(?: .*)?)");
-  static const RE2 publishes(
-      task(R"((?:un)?publish|push|upload|deploy|release|[a-z]\w*(?:Publish|Push|Upload|Deploy))"));
+  static const RE2 publishes(task(fmt::format("{}|[a-z]\\w*(?:Publish|Push|Upload|Deploy)", sending)));
   return RE2::FullMatch(command, calls) || streams(command) || says(command, arguments, publishes);
 }
 

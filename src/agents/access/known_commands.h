@@ -42,6 +42,7 @@ bool isInterpreter(std::string_view program);  // "python3"
 bool hasCode(Words words);                     // one gets its script as an argument: "python3 -c '…'"
 
 BuildTool buildToolOf(std::string_view program);
+bool soundsDelicate(std::string_view file);  // a script's name tells that others notice what it does: "deploy.sh"
 
 // What a command does to the files that it names: it only reads them, changes them, or may do anything, there and
 // elsewhere.

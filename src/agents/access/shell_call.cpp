@@ -81,6 +81,7 @@ class LineReader {
 
   // What such a program does.
   Effect addStep(std::string_view program, Words arguments);
+  bool runsOwn(const std::string& program, Words words) const;
   std::string signatureOf(std::string_view program, Words arguments) const;
   bool isPlainFile(const ShellWord& word) const;
   void judge(std::string_view program, Words words, Effect effect);
@@ -198,6 +199,8 @@ void LineReader::runProgram(const std::string& program, Words words) {
   static const RE2 pipe("/dev/.*");
   if ((program == "source" || program == ".") && has(words, pipe)) call.isClear = false;
   auto effect = addStep(program, words.subspan(1));
+  auto& tool = call.steps.back().tool;
+  if (tool == BuildTool::none && runsOwn(program, words)) tool = BuildTool::other;
   judge(program, words, effect);
   if (isInterpreter(program)) judgeCode(program, words);
   changeFolder(program, words);
@@ -258,6 +261,14 @@ Effect LineReader::addStep(std::string_view program, Words arguments) {
   bool isReadOnly = effect == Effect::reads && program != "source" && program != ".";
   call.steps.push_back({std::move(text), isKnown, isReadOnly, buildToolOf(program), std::move(signature)});
   return effect;
+}
+
+// Whether the project brings what runs, as "./check.sh", "bash check.sh" or "build/tests": it may do what "make" may.
+bool LineReader::runsOwn(const std::string& program, Words words) const {
+  static const RE2 place(".*/.*"), script("[^-].*[./].*");
+  bool readsScript = isShell(program) || program == "source" || program == ".";
+  auto file = readsScript ? from(words.subspan(1), script) : from(words.first(1), place);
+  return !file.empty() && file[0].isFixed && !leadsOutside(file[0]) && !soundsDelicate(file[0].text);
 }
 
 // The command without what may differ in similar ones: numbers, the files that it works on, and what tests, builds and

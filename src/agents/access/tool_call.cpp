@@ -89,19 +89,20 @@ std::string commonPart(const PermissionSignals& signals) {
   auto nameOf = [](const std::string& text) {
     return text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0));
   };
-  // A program that no rule knows may do something else altogether at its next call.
+  // A program that no rule knows may do something else altogether at its next call, and one of a project's in another
+  // folder.
   bool isKnown = evaluate(defaultRuleset(), PermissionPosture::automatic, signals).verdict == PermissionVerdict::allow;
   bool isHarmless = isKnown && !signals.leavesSandbox;
+  auto isAlike = [&](const ShellStep& step) { return isHarmless && step.tool != BuildTool::other; };
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
     if (step.isReadOnly) continue;
-    bool isAlike = isHarmless && step.tool != BuildTool::other;
-    if (step.signature.empty() && !isAlike) return {};
-    bool isNamed = isAlike || (isKnown && step.isKnown);
+    if (step.signature.empty() && !isAlike(step)) return {};
+    bool isNamed = isAlike(step) || (isKnown && step.isKnown && step.tool != BuildTool::other);
     kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.signature);
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
-  return (isHarmless ? "" : shell.surroundings) + text::join(kinds, "; ") + shell.output;
+  return (std::ranges::all_of(shell.steps, isAlike) ? "" : shell.surroundings) + text::join(kinds, "; ") + shell.output;
 }
 
 }  // namespace

@@ -37,6 +37,7 @@ struct CLITurn {
   bool ephemeral = false;   // nobody will go on with it: it stays out of the user's own history of codex
 
   std::vector<fs::path> images = {};
+  std::string worktree = {};  // all of it may be changed, also around the agent's folder
   TurnTools tools = {};  // claude can't ask for anything without them
 
   // Another service names its own model, if any; codex refuses to be told two.

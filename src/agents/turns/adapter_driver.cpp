@@ -37,6 +37,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
       .toolProfileID = "chat:code",
       .service = run.account.service,
+      .worktree = run.folder(),
       .runID = run.id};
   if (run.isAsk()) request.workspaceAccess = "read-only";
   if (task.shape) task.shape(request);

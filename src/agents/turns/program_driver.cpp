@@ -55,7 +55,8 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
                .session = session.id,
                .resume = resumed.has_value(),
                .skills = session.skills,
-               .images = task.images};
+               .images = task.images,
+               .worktree = run.folder()};
   ProgramCall call{.turn = std::move(turn),
                    .folder = task.folder,
                    .variables = buildAgentEnv(run, *task.credentials),

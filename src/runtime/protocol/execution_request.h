@@ -81,6 +81,7 @@ struct ExecutionRequest {
   // as are all that follow.
   std::string service = {};
 
+  std::string worktree = {};                 // all of it may be changed, also around the working directory
   std::string runID = {};                    // in whose name the agent's tools ask the user
   std::vector<std::string> askedTools = {};  // of ours, for which the user is asked unless the turn may do anything
   std::map<std::string, std::string> toolVariables = {};  // for the process that serves them

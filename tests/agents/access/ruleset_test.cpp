@@ -219,6 +219,8 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"AWS_PROFILE=dev terraform destroy", "export AWS_PROFILE=prod; terraform destroy", false},
       {"source dev.sh && ./start", "source prod.sh && ./start", false},
       {"bash -e dev.sh", "bash -e prod.sh", false},
+      {"cd a && ./start", "cd b && ./start", false},
+      {". .venv/bin/activate && pip install a", ". .venv/bin/activate && pip install b", true},
       // It is told to do something else.
       {"mongosh --eval 'db.stats()'", "mongosh --eval 'db.dropDatabase()'", false},
       {"psql app < a.sql", "psql app < b.sql", false},

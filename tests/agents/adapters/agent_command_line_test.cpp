@@ -50,17 +50,19 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .prompt = "- fix",
         .model = "gpt-5",
         .reasoningEffort = "high",
-        .serviceTier = " FAST"},
+        .serviceTier = " FAST",
+        .worktree = "/w"},
        "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-c|features.shell_snapshot=false|-c|sandbox_"
        "workspace_write.network_access=false|-a|never|exec|"
-       "--sandbox|workspace-write|--model|gpt-5|--skip-git-repo-check|--json|--|-",
+       "--sandbox|workspace-write|--add-dir|/w|--model|gpt-5|--skip-git-repo-check|--json|--|-",
        "- fix"},
       {{.agent = "codex",
         .prompt = "go on",
         .model = "gpt-5-codex",
         .session = "S",
         .resume = true,
-        .images = {"/a.png"}},
+        .images = {"/a.png"},
+        .worktree = "/w"},
        "-c|features.shell_snapshot=false|-c|sandbox_workspace_write.network_access=false|-a|never|exec|--sandbox|read-"
        "only|--image|/a.png|--skip-git-repo-check|--json|"
        "resume|--|S|-",

@@ -438,12 +438,18 @@ TEST_F(Codex, IsToldOfTheProjectsPython) {
 
 TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   struct Case {
-    std::string posture, access, approvals, sandbox, policy;
+    std::string posture, access, approvals, sandbox;
+    json::Value policy;
   };
   const std::vector<Case> cases = {
-      {"ask", "read-only", "untrusted", "read-only", "readOnly"},
-      {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
-      {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
+      {"ask", "read-only", "untrusted", "read-only", {{"type", "readOnly"}}},
+      {"auto-outward", "workspace-write", "never", "danger-full-access", {{"type", "dangerFullAccess"}}},
+      {"auto-accept-edits",
+       "",
+       "on-request",
+       "workspace-write",
+       {{"type", "workspaceWrite"}, {"writableRoots", json::Value::array({"/home/ann"})}}}};
+  request.worktree = "/home/ann";  // around the project
   json::Value config{{"allow_login_shell", false}};
   for (const auto* place : {"/home/ann/app", "/home/ann", "/home", "/"}) {
     config["projects"][place]["trust_level"] = "untrusted";
@@ -465,7 +471,7 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
     EXPECT_EQ(sent("turn/start"), (json::Value{{"threadId", "t"},
                                                {"input", json::Value::array({text})},
                                                {"approvalPolicy", approvals},
-                                               {"sandboxPolicy", {{"type", policy}}},
+                                               {"sandboxPolicy", policy},
                                                {"serviceTier", nullptr}}));
   }
   request.permissionPosture = "ask";

@@ -105,7 +105,9 @@ class CodexAgent : public CodingAgent {
     if (turn.access == CLIAccess::everything) {
       call.add({"--dangerously-bypass-approvals-and-sandbox", "exec"});
     } else {
-      call.add({"-a", "never", "exec", "--sandbox", turn.access == CLIAccess::edit ? "workspace-write" : "read-only"});
+      bool edits = turn.access == CLIAccess::edit;
+      call.add({"-a", "never", "exec", "--sandbox", edits ? "workspace-write" : "read-only"});
+      if (edits && !turn.worktree.empty()) call.add({"--add-dir", turn.worktree});
     }
     for (const auto& image : turn.images) call.add({"--image", image});  // takes all up to the next option
     call.addModel(turn);

@@ -98,6 +98,9 @@ json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const st
                             .sandboxPolicy = {{"type", permissions.sandboxPolicy}},
                             .model = request.modelID,
                             .effort = request.reasoningEffort};
+  if (permissions.sandboxPolicy == std::string_view("workspaceWrite") && !request.worktree.empty()) {
+    parameters.sandboxPolicy["writableRoots"] = json::Value::array({request.worktree});
+  }
   if (request.serviceTier == "fast") parameters.serviceTier = "fast";
   if (request.response.format == "json") parameters.outputSchema = request.response.jsonSchema;
   return {json::encode(parameters)};
