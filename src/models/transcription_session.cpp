@@ -1,7 +1,6 @@
 #include "models/transcription_session.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/text.h"
 #include "bridge/logs.h"
@@ -15,27 +14,7 @@ void log(const TranscriptionSession& session, fmt::format_string<Values...> text
   logLine(fmt::format("[transcribe] session {} {}", session.id, fmt::format(text, std::forward<Values>(values)...)));
 }
 
-// The oldest utterance that waits, with those that end within 28 s: whisper hears 30 s at once, and needs as long for a
-// word.
-Utterance takePiece(std::deque<Utterance>& waiting) {
-  auto piece = std::move(waiting.front());
-  waiting.pop_front();
-  for (; !waiting.empty() && waiting.front().endMs <= piece.startMs + 28'000; waiting.pop_front()) {
-    const auto& next = waiting.front();
-    auto at = std::size_t(next.startMs - piece.startMs) * 16;  // the silence between them belongs to the times
-    piece.samples.resize(std::max(at, piece.samples.size()));
-    piece.samples.insert(piece.samples.end(), next.samples.begin(), next.samples.end());
-    piece.endMs = next.endMs;
-  }
-  return piece;
-}
-
 }  // namespace
-
-std::int64_t TranscriptionSession::Channel::waitingMs() const {
-  return std::accumulate(waiting.begin(), waiting.end(), std::int64_t(0),
-                         [](auto sum, auto& each) { return sum + each.endMs - each.startMs; });
-}
 
 TranscribeEvent TranscriptionSession::Said::event(std::string_view type, std::string_view state) const {
   return {.type = type, .channel = channel, .startMs = utterance.startMs, .endMs = utterance.endMs, .state = state};
@@ -85,29 +64,36 @@ void TranscriptionSession::awaitWork(const Context& context) {
 // None, when all sound so far is text.
 std::optional<TranscriptionSession::Said> TranscriptionSession::takeNext() {
   Lock lock(mutex_);
-  auto* channel = next(lock);
-  setState(lock, channel ? "transcribing" : "ready");
-  if (!channel) return {};
-  Said said{channel->name, takePiece(channel->waiting)};
+  setState(lock, waiting_.empty() ? "ready" : "transcribing");
+  if (waiting_.empty()) return {};
+  auto said = takePiece(lock);
   auto event = said.event("status", "transcribing");
   event.waitingMs = waitingMs(lock);
   emit(lock, std::move(event));
   return said;
 }
 
-// The one whose sound waits for the longest time. None: no sound does.
-TranscriptionSession::Channel* TranscriptionSession::next(const Lock&) {
-  Channel* first = nullptr;
-  for (auto& channel : channels_) {
-    if (channel.waiting.empty()) continue;
-    if (!first || channel.waiting.front().startMs < first->waiting.front().startMs) first = &channel;
-  }
-  return first;
+// What waits for the longest time, with all that its channel has within 28 s: whisper hears 30 s at once, and needs as
+// long for a word.
+TranscriptionSession::Said TranscriptionSession::takePiece(const Lock&) {
+  auto said = std::move(waiting_.extract(waiting_.begin()).mapped());
+  auto& piece = said.utterance;
+  std::erase_if(waiting_, [&](const auto& each) {
+    const auto& [channel, next] = each.second;
+    if (channel != said.channel || next.endMs > piece.startMs + 28'000) return false;
+    auto at = std::size_t(next.startMs - piece.startMs) * 16;  // the silence between them belongs to the times
+    piece.samples.resize(std::max(at, piece.samples.size()));
+    piece.samples.insert(piece.samples.end(), next.samples.begin(), next.samples.end());
+    piece.endMs = next.endMs;
+    return true;
+  });
+  return said;
 }
 
 std::int64_t TranscriptionSession::waitingMs(const Lock&) const {
-  return std::accumulate(channels_.begin(), channels_.end(), std::int64_t(0),
-                         [](auto sum, auto& channel) { return sum + channel.waitingMs(); });
+  std::int64_t sum = 0;
+  for (const auto& [start, said] : waiting_) sum += said.utterance.endMs - start;
+  return sum;
 }
 
 void TranscriptionSession::transcribeOne(const Context& context, const Transcribe& transcribe, const Said& said) {
@@ -134,21 +120,21 @@ void TranscriptionSession::transcribeOne(const Context& context, const Transcrib
 
 // What one says while another one's earlier words still wait comes after those.
 void TranscriptionSession::tellInOrder(const Lock& lock) {
-  auto* waits = next(lock);
-  while (!written_.empty() && (!waits || written_.begin()->first <= waits->waiting.front().startMs)) {
+  while (!written_.empty() && (waiting_.empty() || written_.begin()->first <= waiting_.begin()->first)) {
     emit(lock, std::move(written_.extract(written_.begin()).mapped()));
   }
 }
 
-bool TranscriptionSession::isComplete() {
+bool TranscriptionSession::isComplete() const {
   Lock lock(mutex_);
-  return inputEnded_ && !next(lock);
+  return inputEnded_ && waiting_.empty();
 }
 
 void TranscriptionSession::finish() {
   {
     Lock lock(mutex_);
     channels_.clear();
+    waiting_.clear();
     tellInOrder(lock);
     emit(lock, {.type = "done"});
     inputEnded_ = done_ = true;
@@ -174,16 +160,12 @@ Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::in
     if (inputEnded_) return fail(errors::closed, "session finished");
     if (index >= channels_.size()) return fail("channel index {} out of range", index);
     auto& channel = channels_[index];
-    auto& waiting = channel.waiting;
-    for (auto& utterance : channel.segmenter.feed(samples)) {
-      waiting.push_back(std::move(utterance));
-      work_.offer({});
-    }
-    while (waiting.size() > 1 && channel.waitingMs() > limits_.backlog) {
-      dropped.push_back({channel.name, std::move(waiting.front())});
-      waiting.pop_front();
+    add(lock, channel, channel.segmenter.feed(samples));
+    while (waiting_.size() > 1 && waitingMs(lock) > limits_.backlog) {
+      dropped.push_back(std::move(waiting_.extract(waiting_.begin()).mapped()));
       emit(lock, dropped.back().event("status", "overrun"));
     }
+    if (!waiting_.empty()) work_.offer({});
   }
   for (const auto& [channel, utterance] : dropped) {
     log(*this, "channel {} overrun: dropped 1 segment(s) [{},{}]ms", channel, utterance.startMs, utterance.endMs);
@@ -196,18 +178,20 @@ void TranscriptionSession::endIngest() { endIngest(Lock(mutex_)); }
 void TranscriptionSession::giveUp() {
   Lock lock(mutex_);
   endIngest(lock);
-  for (auto& channel : channels_) channel.waiting.clear();
+  waiting_.clear();
 }
 
 // False when it had ended before.
 bool TranscriptionSession::endIngest(const Lock& lock) {
   if (std::exchange(inputEnded_, true)) return false;
-  for (auto& channel : channels_) {
-    for (auto& utterance : channel.segmenter.flush()) channel.waiting.push_back(std::move(utterance));
-  }
+  for (auto& channel : channels_) add(lock, channel, channel.segmenter.flush());
   if (auto left = waitingMs(lock); left > 0) emit(lock, {.type = "status", .state = "transcribing", .waitingMs = left});
   work_.offer({});
   return true;
+}
+
+void TranscriptionSession::add(const Lock&, const Channel& channel, std::vector<Utterance> utterances) {
+  for (auto& utterance : utterances) waiting_.emplace(utterance.startMs, Said{channel.name, std::move(utterance)});
 }
 
 bool TranscriptionSession::hasAllSound() const {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -44,7 +43,7 @@ class TranscriptionSession {
   struct Limits {
     Duration silence = 120s;  // until the first source of sound is there
     Duration age = 4h;
-    std::int64_t backlog = 3'600'000;  // milliseconds of a channel that may wait; the rest is dropped
+    std::int64_t backlog = 7'200'000;  // milliseconds that may wait, an hour of two channels; the rest is dropped
   };
   using Transcribe =
       std::function<Result<std::vector<TranscriptSegment>>(const Context& context, std::string_view wav)>;
@@ -79,9 +78,6 @@ class TranscriptionSession {
   struct Channel {
     std::string name;
     SpeechSegmenter segmenter = {};
-    std::deque<Utterance> waiting = {};
-
-    std::int64_t waitingMs() const;
   };
   struct Said {
     std::string channel;
@@ -95,10 +91,11 @@ class TranscriptionSession {
   void awaitWork(const Context& context);
   std::optional<Said> takeNext();
   void transcribeOne(const Context& context, const Transcribe& transcribe, const Said& said);
-  bool isComplete();
+  bool isComplete() const;
   void finish();
   bool endIngest(const Lock& lock);
-  Channel* next(const Lock&);
+  void add(const Lock&, const Channel& channel, std::vector<Utterance> utterances);
+  Said takePiece(const Lock&);
   std::int64_t waitingMs(const Lock&) const;
   void tellInOrder(const Lock& lock);
   void emit(const Lock&, TranscribeEvent event);
@@ -111,7 +108,8 @@ class TranscriptionSession {
   mutable std::mutex mutex_;
   std::optional<Clock::time_point> started_;
   std::vector<Channel> channels_;
-  std::multimap<std::int64_t, TranscribeEvent> written_;  // by its start: text that isn't told yet
+  std::multimap<std::int64_t, Said> waiting_;             // by their start: sound that isn't text yet,
+  std::multimap<std::int64_t, TranscribeEvent> written_;  // and text that isn't told yet
   std::vector<TranscribeEvent> events_;
   Event more_;  // there is another event
   std::string_view state_;

@@ -121,7 +121,7 @@ TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsFarBehind) {
   EXPECT_TRUE(session.ingest(0, speech));
   EXPECT_TRUE(begun.await(running.context));
   EXPECT_TRUE(session.ingest(0, speech));
-  for (int i = 0; i < 4; ++i) EXPECT_TRUE(session.ingest(1, speech));
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(1, speech));
   running.context.cancel();
   EXPECT_THAT(
       running.events(),
