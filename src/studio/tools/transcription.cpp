@@ -18,9 +18,10 @@ namespace {
 constexpr auto description =
     "Transcribe one media file from this project's bin and write intermediates/transcript.json plus a readable "
     "intermediates/transcript.md. Returns the alignment mode: word means every word carries its own timing, segment "
-    "means the WhisperX aligner is not installed and cuts made from this transcript land on segment boundaries. "
-    "Re-running returns the saved transcript unless force is true, because transcription is the slowest step in the "
-    "pipeline. There is one transcript: that of another media file replaces it, so copy it first if you still need it.";
+    "means the WhisperX aligner is missing or has failed, and cuts made from this transcript land on segment "
+    "boundaries. Re-running returns the saved transcript unless force is true, because transcription is the slowest "
+    "step in the pipeline. There is one transcript: that of another media file replaces it, so copy it first if you "
+    "still need it.";
 
 constexpr auto schema = R"json({
   "type": "object",
