@@ -28,16 +28,18 @@ bool isPause(std::span<const std::int16_t> samples) {
   return true;
 }
 
-// Quiet microphones hardly make a voice loud, but it rises and falls by more than 10 dB. The noise of a room doesn't.
+// Quiet microphones hardly make a voice loud, but from one tenth of a second to another it rises and falls by more than
+// 6 dB. The noise of a room doesn't.
 bool isSpoken(std::span<const std::int16_t> samples) {
+  constexpr std::size_t syllable = 10 * frame;
   auto quietest = loud, loudest = std::int64_t(0);
-  for (std::size_t at = 0; at < samples.size(); at += frame) {
-    auto size = std::min(frame, samples.size() - at);
+  for (std::size_t at = 0; at < samples.size(); at += syllable) {
+    auto size = std::min(syllable, samples.size() - at);
     auto power = powerOf(samples.subspan(at, size));
     loudest = std::max(loudest, power);
-    if (size == frame) quietest = std::min(quietest, power);
+    if (size == syllable) quietest = std::min(quietest, power);
   }
-  return loudest >= loud || loudest > 10 * std::max(quietest, faint);
+  return loudest >= loud || loudest > 4 * std::max(quietest, faint);
 }
 
 std::string littleEndian(std::uint32_t number, int bytes) {
