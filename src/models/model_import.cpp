@@ -1,8 +1,6 @@
 #include "models/model_import.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <fstream>
 #include <optional>
@@ -11,6 +9,7 @@
 #include "base/queue.h"
 #include "base/secrets.h"
 #include "base/text.h"
+#include "base/whole_copy.h"
 #include "models/model_folders.h"
 
 namespace pelora::models {
@@ -44,17 +43,9 @@ std::string uniqueID(const fs::path& folder, const fs::path& model) {
 }
 
 Result<Draft> copyOf(const Context& context, const fs::path& source, const fs::path& target) {
-  Descriptor file(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file) return fail(Error::ofSystem(errno).in(source.string()));
   auto copy = TRY(Draft::of(target, 0644, files::Links::replace));
-  std::string buffer(256 << 10, '\0');
-  while (true) {
-    if (context.ended()) return fail(context.cause());
-    auto size = ::read(file.number(), buffer.data(), buffer.size());
-    if (size == 0) return copy;
-    if (size < 0) return fail(Error::ofSystem(errno).in(source.string()));
-    TRY(copy.write(std::string_view(buffer).substr(0, std::size_t(size))));
-  }
+  TRY(files::copyWhole(context, source, copy));
+  return copy;
 }
 
 Result<> checkContent(const fs::path& file) {

@@ -12,11 +12,34 @@ constexpr std::int64_t rate = 16'000;  // a second
 constexpr std::size_t leastWithPause = rate * 12 / 10, longest = rate * 8;
 constexpr std::size_t frame = rate / 100, shortestPause = 60 * frame;
 
-// By its energy; speech begins at a root mean square of 500.
-bool isSilent(std::span<const std::int16_t> samples) {
+// The mean square. Speech mostly reaches `loud`; what stays below `faint` is no sound.
+constexpr std::int64_t loud = 500 * 500, faint = 10 * 10;
+std::int64_t powerOf(std::span<const std::int16_t> samples) {
   std::int64_t squares = 0;
   for (std::int64_t sample : samples) squares += sample * sample;
-  return squares < std::int64_t(samples.size()) * 500 * 500;
+  return squares / std::int64_t(samples.size());
+}
+
+// Looks at the last sound first: while somebody speaks, one frame tells.
+bool isPause(std::span<const std::int16_t> samples) {
+  for (; samples.size() >= frame; samples = samples.first(samples.size() - frame)) {
+    if (powerOf(samples.last(frame)) >= loud) return false;
+  }
+  return true;
+}
+
+// Quiet microphones hardly make a voice loud, but from one tenth of a second to another it rises and falls by more than
+// 6 dB. The noise of a room doesn't.
+bool isSpoken(std::span<const std::int16_t> samples) {
+  constexpr std::size_t syllable = 10 * frame;
+  auto quietest = loud, loudest = std::int64_t(0);
+  for (std::size_t at = 0; at < samples.size(); at += syllable) {
+    auto size = std::min(syllable, samples.size() - at);
+    auto power = powerOf(samples.subspan(at, size));
+    loudest = std::max(loudest, power);
+    if (size == syllable) quietest = std::min(quietest, power);
+  }
+  return loudest >= loud || loudest > 4 * std::max(quietest, faint);
 }
 
 std::string littleEndian(std::uint32_t number, int bytes) {
@@ -27,37 +50,30 @@ std::string littleEndian(std::uint32_t number, int bytes) {
 
 }  // namespace
 
-// Looks at the last sound first: while somebody speaks, one frame tells.
-bool isPause(std::span<const std::int16_t> samples) {
-  for (; samples.size() >= frame; samples = samples.first(samples.size() - frame)) {
-    if (!isSilent(samples.last(frame))) return false;
-  }
-  return true;
-}
-
 std::vector<Utterance> SpeechSegmenter::feed(std::span<const std::int16_t> samples) {
   buffer_.insert(buffer_.end(), samples.begin(), samples.end());
   std::vector<Utterance> utterances;
-  while (buffer_.size() >= longest) utterances.push_back(cut(longest));
+  while (buffer_.size() >= longest) cut(longest, utterances);
   if (buffer_.size() >= leastWithPause && isPause(std::span(buffer_).last(shortestPause))) {
-    utterances.push_back(cut(buffer_.size()));
+    cut(buffer_.size(), utterances);
   }
   return utterances;
 }
 
 std::vector<Utterance> SpeechSegmenter::flush() {
   std::vector<Utterance> utterances;
-  if (!buffer_.empty()) utterances.push_back(cut(buffer_.size()));
+  cut(buffer_.size(), utterances);
   return utterances;
 }
 
-Utterance SpeechSegmenter::cut(std::size_t size) {
+void SpeechSegmenter::cut(std::size_t size, std::vector<Utterance>& utterances) {
   auto end = buffer_.begin() + std::ptrdiff_t(size);
   auto toMs = [](std::int64_t samples) { return samples * 1000 / rate; };
-  Utterance utterance{toMs(offset_), toMs(offset_ + std::int64_t(size)), Samples(buffer_.begin(), end)};
+  if (isSpoken(std::span(buffer_).first(size))) {
+    utterances.push_back({toMs(offset_), toMs(offset_ + std::int64_t(size)), Samples(buffer_.begin(), end)});
+  }
   buffer_.erase(buffer_.begin(), end);
   offset_ += std::int64_t(size);
-  return utterance;
 }
 
 std::string encodeWAV(const Samples& samples) {

@@ -15,17 +15,15 @@ struct Utterance {
   Samples samples;
 };
 
-// Whether nobody speaks in it at any time.
-bool isPause(std::span<const std::int16_t> samples);
-
-// Cuts a channel's sound into utterances: where somebody pauses, at the latest after 8 s.
+// Cuts a channel's sound into utterances: where somebody pauses, at the latest after 8 s. Where nobody speaks there are
+// none.
 class SpeechSegmenter {
  public:
   std::vector<Utterance> feed(std::span<const std::int16_t> samples);
   std::vector<Utterance> flush();  // what is left, however short
 
  private:
-  Utterance cut(std::size_t size);
+  void cut(std::size_t size, std::vector<Utterance>& utterances);
 
   Samples buffer_;
   std::int64_t offset_ = 0;  // of the buffer in the channel, in samples

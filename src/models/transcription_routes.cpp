@@ -116,7 +116,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
   }
   // The session keeps its server, and gets another one should that end.
   auto run = [this, session, model = *model, server = *server](const Context& context) mutable {
-    session->run(context, [&](const Context& context, std::string_view wav) -> Result<std::string> {
+    session->run(context, [&](const Context& context, std::string_view wav) -> Result<std::vector<TranscriptSegment>> {
       for (bool again = false;; again = true) {
         server = TRY(models_.speechServer(context, model));
         auto text = transcribeWAV(context, server.baseURL, wav);
@@ -133,24 +133,30 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
 
 bool Transcription::claim(const Session& session) {
   std::lock_guard lock(mutex_);
-  bool isFree = !active_ || active_->isDone() || active_->isAbandoned(patience_);
-  if (!isFree) return false;
-  if (active_) active_->giveUp();
-  active_ = session;
+  for (auto other = sessions_.begin(); other != sessions_.end();) {
+    if ((*other)->isAbandoned(patience_)) {
+      (*other)->giveUp();  // nobody would read it
+      other = sessions_.erase(other);
+    } else if (!(*other++)->hasAllSound()) {
+      return false;
+    }
+  }
+  sessions_.push_back(session);
   return true;
 }
 
 void Transcription::release(const Session& session) {
   std::lock_guard lock(mutex_);
-  if (active_ == session) active_ = nullptr;
+  std::erase(sessions_, session);
 }
 
 Result<Transcription::Session> Transcription::find(const std::string& id, const std::string& pin) {
   constexpr std::string_view unknown = "session not found or pin mismatch";
   std::lock_guard lock(mutex_);
-  if (!active_ || active_->id != id) return fail(errors::notFound, "{}", unknown);
-  if (!sameSecret(active_->pin, pin)) return fail(errors::denied, "{}", unknown);
-  return active_;
+  auto found = std::find_if(sessions_.begin(), sessions_.end(), [&](auto& each) { return each->id == id; });
+  if (found == sessions_.end()) return fail(errors::notFound, "{}", unknown);
+  if (!sameSecret((*found)->pin, pin)) return fail(errors::denied, "{}", unknown);
+  return *found;
 }
 
 void Transcription::handleStop(Request& request, ResponseWriter& reply) {

@@ -12,7 +12,7 @@
 namespace pelora::models {
 
 // Live transcription: a page begins a session, the desktop program sends it the sound of microphones, and the
-// page reads what is said. There is one session at a time.
+// page reads what is said. One session at a time takes in sound; those before it may still be at work on theirs.
 class Transcription {
  public:
   // A page that begins a session has `patience` to follow it before another one may take its place.
@@ -42,7 +42,7 @@ class Transcription {
   Models& models_;
   const Duration patience_;
   std::mutex mutex_;
-  Session active_;
+  std::vector<Session> sessions_;
   Tasks tasks_{bridge_.shutdownRequested()};  // last: what runs the session ends before the rest
 };
 

@@ -16,8 +16,8 @@ void log(const TranscriptionSession& session, fmt::format_string<Values...> text
 
 }  // namespace
 
-TranscribeEvent TranscriptionSession::Said::event(std::string_view type) const {
-  return {.type = type, .channel = channel, .startMs = utterance.startMs, .endMs = utterance.endMs};
+TranscribeEvent TranscriptionSession::Said::event(std::string_view type, std::string_view state) const {
+  return {.type = type, .channel = channel, .startMs = utterance.startMs, .endMs = utterance.endMs, .state = state};
 }
 
 TranscriptionSession::TranscriptionSession(const std::vector<std::string>& channels, const Limits& limits)
@@ -64,40 +64,78 @@ void TranscriptionSession::awaitWork(const Context& context) {
 // None, when all sound so far is text.
 std::optional<TranscriptionSession::Said> TranscriptionSession::takeNext() {
   Lock lock(mutex_);
-  setState(lock, pending_.empty() ? "ready" : "transcribing");
-  if (pending_.empty()) return {};
-  auto said = take(lock, pending_.begin());
-  auto event = said.event("status");
-  event.state = "transcribing";
+  setState(lock, waiting_.empty() ? "ready" : "transcribing");
+  if (waiting_.empty()) return {};
+  auto said = takePiece(lock);
+  auto event = said.event("status", "transcribing");
+  event.waitingMs = waitingMs(lock);
   emit(lock, std::move(event));
   return said;
 }
 
+// What waits for the longest time, with all that its channel has within 28 s: whisper hears 30 s at once, and needs as
+// long for a word.
+TranscriptionSession::Said TranscriptionSession::takePiece(const Lock&) {
+  auto said = std::move(waiting_.extract(waiting_.begin()).mapped());
+  auto& piece = said.utterance;
+  std::erase_if(waiting_, [&](const auto& each) {
+    const auto& [channel, next] = each.second;
+    if (channel != said.channel || next.endMs > piece.startMs + 28'000) return false;
+    auto at = std::size_t(next.startMs - piece.startMs) * 16;  // the silence between them belongs to the times
+    piece.samples.resize(std::max(at, piece.samples.size()));
+    piece.samples.insert(piece.samples.end(), next.samples.begin(), next.samples.end());
+    piece.endMs = next.endMs;
+    return true;
+  });
+  return said;
+}
+
+std::int64_t TranscriptionSession::waitingMs(const Lock&) const {
+  std::int64_t sum = 0;
+  for (const auto& [start, said] : waiting_) sum += said.utterance.endMs - start;
+  return sum;
+}
+
 void TranscriptionSession::transcribeOne(const Context& context, const Transcribe& transcribe, const Said& said) {
-  auto text = transcribe(context, encodeWAV(said.utterance.samples));
-  if (!text && context.ended()) return;
-  auto event = said.event(text ? "segment" : "status");
-  if (text) {
-    event.text = text::trim(*text);
-    if (event.text.empty()) return;
-  } else {
-    event.state = "segment-error";
-    log(*this, "channel {} segment [{},{}]ms failed: {}", said.channel, event.startMs, event.endMs,
-        text.error().text());
+  const auto [start, end] = std::pair(said.utterance.startMs, said.utterance.endMs);
+  auto segments = transcribe(context, encodeWAV(said.utterance.samples));
+  if (!segments && context.ended()) return;
+  if (!segments) {
+    log(*this, "channel {} segment [{},{}]ms failed: {}", said.channel, start, end, segments.error().text());
+    return emit(Lock(mutex_), said.event("status", "segment-error"));
   }
-  emit(Lock(mutex_), std::move(event));
+  auto timeOf = [&](double seconds) {
+    return start + std::int64_t(std::clamp(seconds * 1000, 0.0, double(end - start)));
+  };
+  Lock lock(mutex_);
+  for (const auto& segment : *segments) {
+    auto event = said.event("segment");
+    event.text = text::trim(segment.text);
+    event.startMs = timeOf(segment.start);
+    event.endMs = timeOf(segment.end);
+    if (!event.text.empty()) written_.emplace(event.startMs, std::move(event));
+  }
+  tellInOrder(lock);
+}
+
+// What one says while another one's earlier words still wait comes after those.
+void TranscriptionSession::tellInOrder(const Lock& lock) {
+  while (!written_.empty() && (waiting_.empty() || written_.begin()->first <= waiting_.begin()->first)) {
+    emit(lock, std::move(written_.extract(written_.begin()).mapped()));
+  }
 }
 
 bool TranscriptionSession::isComplete() const {
   Lock lock(mutex_);
-  return inputEnded_ && pending_.empty();
+  return inputEnded_ && waiting_.empty();
 }
 
 void TranscriptionSession::finish() {
   {
     Lock lock(mutex_);
     channels_.clear();
-    pending_.clear();
+    waiting_.clear();
+    tellInOrder(lock);
     emit(lock, {.type = "done"});
     inputEnded_ = done_ = true;
   }
@@ -116,22 +154,21 @@ bool TranscriptionSession::isAbandoned(Duration patience) const {
 }
 
 Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::int16_t> samples) {
-  std::vector<TranscribeEvent> dropped;
+  std::vector<Said> dropped;
   {
     Lock lock(mutex_);
     if (inputEnded_) return fail(errors::closed, "session finished");
     if (index >= channels_.size()) return fail("channel index {} out of range", index);
     auto& channel = channels_[index];
     add(lock, channel, channel.segmenter.feed(samples));
-    while (pendingSamples_ > limits_.backlog * channels_.size() && pending_.size() > 1) {
-      dropped.push_back(takeLeast(lock).event("status"));
-      dropped.back().state = "overrun";
-      emit(lock, dropped.back());
+    while (waiting_.size() > 1 && waitingMs(lock) > limits_.backlog) {
+      dropped.push_back(std::move(waiting_.extract(waiting_.begin()).mapped()));
+      emit(lock, dropped.back().event("status", "overrun"));
     }
-    if (!pending_.empty()) work_.offer({});
+    if (!waiting_.empty()) work_.offer({});
   }
-  for (const auto& event : dropped) {
-    log(*this, "channel {} overrun: dropped 1 segment(s) [{},{}]ms", event.channel, event.startMs, event.endMs);
+  for (const auto& [channel, utterance] : dropped) {
+    log(*this, "channel {} overrun: dropped 1 segment(s) [{},{}]ms", channel, utterance.startMs, utterance.endMs);
   }
   return {};
 }
@@ -141,36 +178,25 @@ void TranscriptionSession::endIngest() { endIngest(Lock(mutex_)); }
 void TranscriptionSession::giveUp() {
   Lock lock(mutex_);
   endIngest(lock);
-  pending_.clear();
+  waiting_.clear();
 }
 
 // False when it had ended before.
 bool TranscriptionSession::endIngest(const Lock& lock) {
   if (std::exchange(inputEnded_, true)) return false;
   for (auto& channel : channels_) add(lock, channel, channel.segmenter.flush());
+  if (auto left = waitingMs(lock); left > 0) emit(lock, {.type = "status", .state = "transcribing", .waitingMs = left});
   work_.offer({});
   return true;
 }
 
 void TranscriptionSession::add(const Lock&, const Channel& channel, std::vector<Utterance> utterances) {
-  for (auto& utterance : utterances) {
-    pendingSamples_ += utterance.samples.size();
-    pending_.push_back({channel.name, std::move(utterance)});
-  }
+  for (auto& utterance : utterances) waiting_.emplace(utterance.startMs, Said{channel.name, std::move(utterance)});
 }
 
-TranscriptionSession::Said TranscriptionSession::take(const Lock&, std::deque<Said>::iterator which) {
-  auto taken = std::move(*which);
-  pending_.erase(which);
-  pendingSamples_ -= taken.utterance.samples.size();
-  return taken;
-}
-
-// Pauses first: whisper needs as long for one as for eight seconds of speech. The newest is never dropped.
-TranscriptionSession::Said TranscriptionSession::takeLeast(const Lock& lock) {
-  auto newest = std::prev(pending_.end());
-  auto pause = std::find_if(pending_.begin(), newest, [](auto& said) { return isPause(said.utterance.samples); });
-  return take(lock, pause == newest ? pending_.begin() : pause);
+bool TranscriptionSession::hasAllSound() const {
+  Lock lock(mutex_);
+  return inputEnded_;
 }
 
 bool TranscriptionSession::isDone() const {

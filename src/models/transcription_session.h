@@ -1,7 +1,7 @@
 #pragma once
 
-#include <deque>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -12,6 +12,7 @@
 #include "base/queue.h"
 #include "base/secrets.h"
 #include "models/speech_segmenter.h"
+#include "models/whisper_client.h"
 
 namespace pelora::models {
 
@@ -22,6 +23,7 @@ struct TranscribeEvent {
   std::int64_t startMs = 0, endMs = 0;
   std::string text = {};        // of a segment
   std::string_view state = {};  // of a status
+  std::int64_t waitingMs = 0;   // how much sound is still to come behind that
 
   void members(auto&& json) {
     json("Type", type);
@@ -30,19 +32,21 @@ struct TranscribeEvent {
     json("EndMs", endMs);
     json("Text", text, json::OmitEmpty);
     json("State", state, json::OmitEmpty);
+    json("WaitingMs", waitingMs, json::OmitEmpty);
   }
 };
 
 // Turns live sound into text. One thread runs the session; any thread may send sound to it and follow its
-// events. It ends once its sound has, and all of that is text.
+// events. It ends once its sound has, and all of that is text. A slow model gets what has piled up in long pieces.
 class TranscriptionSession {
  public:
   struct Limits {
     Duration silence = 120s;  // until the first source of sound is there
     Duration age = 4h;
-    std::size_t backlog = 60 * 16'000;  // samples that wait, for each channel there is; the rest is dropped
+    std::int64_t backlog = 7'200'000;  // milliseconds that may wait, an hour of two channels; the rest is dropped
   };
-  using Transcribe = std::function<Result<std::string>(const Context& context, std::string_view wav)>;
+  using Transcribe =
+      std::function<Result<std::vector<TranscriptSegment>>(const Context& context, std::string_view wav)>;
 
   explicit TranscriptionSession(const std::vector<std::string>& channels) : TranscriptionSession(channels, Limits()) {}
   TranscriptionSession(const std::vector<std::string>& channels, const Limits& limits);
@@ -61,6 +65,7 @@ class TranscriptionSession {
   Result<> ingest(std::size_t channel, std::span<const std::int16_t> samples);
   void endIngest();
   void giveUp();  // the sound that still waits, too
+  bool hasAllSound() const;
   bool isDone() const;
 
   // The events by their number, from 0 on. Waits for one that is still to come; none after the last one, or
@@ -78,7 +83,7 @@ class TranscriptionSession {
     std::string channel;
     Utterance utterance;
 
-    TranscribeEvent event(std::string_view type) const;
+    TranscribeEvent event(std::string_view type, std::string_view state = {}) const;
   };
 
   Clock::time_point due(const Lock&) const { return *started_ + (attached_ ? limits_.age : limits_.silence); }
@@ -90,8 +95,9 @@ class TranscriptionSession {
   void finish();
   bool endIngest(const Lock& lock);
   void add(const Lock&, const Channel& channel, std::vector<Utterance> utterances);
-  Said take(const Lock&, std::deque<Said>::iterator which);
-  Said takeLeast(const Lock& lock);
+  Said takePiece(const Lock&);
+  std::int64_t waitingMs(const Lock&) const;
+  void tellInOrder(const Lock& lock);
   void emit(const Lock&, TranscribeEvent event);
   void setState(const Lock& lock, std::string_view state);
 
@@ -102,8 +108,8 @@ class TranscriptionSession {
   mutable std::mutex mutex_;
   std::optional<Clock::time_point> started_;
   std::vector<Channel> channels_;
-  std::deque<Said> pending_;  // of all channels, the oldest first
-  std::size_t pendingSamples_ = 0;
+  std::multimap<std::int64_t, Said> waiting_;             // by their start: sound that isn't text yet,
+  std::multimap<std::int64_t, TranscribeEvent> written_;  // and text that isn't told yet
   std::vector<TranscribeEvent> events_;
   Event more_;  // there is another event
   std::string_view state_;

@@ -1,6 +1,7 @@
 #include "models/whisper_client.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fstream>
 
 #include "base/secrets.h"
@@ -29,6 +30,11 @@ class Form {
         "Content-Type: application/octet-stream\r\n\r\n",
         boundary_, name);
   }
+  // The times of each sentence, but not what else the language might be: that takes as long as the text.
+  std::string wishes(std::string_view language) const {
+    return field("temperature", "0.0") + field("response_format", "verbose_json") +
+           field("no_language_probabilities", "true") + field("language", language);
+  }
   std::string end() const { return fmt::format("--{}--\r\n", boundary_); }
 
  private:
@@ -55,23 +61,19 @@ Result<std::string> infer(const Context& context, std::string_view baseURL, cons
   return fail("inference: status {}: {}", reply.status, text::cutBytes(text::trim(reply.body), 300));
 }
 
-struct SaidText {
-  std::string text;
-
-  void members(auto&& json) { json("text", text); }
-};
-
 }  // namespace
 
-Result<std::string> transcribeWAV(const Context& context, const std::string& baseURL, std::string_view wav) {
+Result<std::vector<TranscriptSegment>> transcribeWAV(const Context& context, const std::string& baseURL,
+                                                     std::string_view wav) {
   Form form;
   auto body = form.fileHead("audio.wav");
   body += wav;
-  body += "\r\n" + form.field("temperature", "0.0") + form.field("response_format", "json") +
-          form.field("language", "auto") + form.end();
+  body += "\r\n" + form.wishes("auto") + form.end();
   auto reply =
-      TRY(infer(context, baseURL, form, {.body = std::move(body), .time = 120s, .longestBody = std::size_t(4) << 20}));
-  return TRY_IN("parse inference response", json::decode<SaidText>(reply)).text;
+      TRY(infer(context, baseURL, form, {.body = std::move(body), .time = 5min, .longestBody = std::size_t(4) << 20}));
+  auto said = TRY_IN("parse inference response", json::decode<Transcript>(reply));
+  if (said.segments.empty()) return std::vector{TranscriptSegment{0, HUGE_VAL, std::move(said.text)}};
+  return std::move(said.segments);
 }
 
 Result<Transcript> transcribeFile(const Context& context, const std::string& baseURL, const fs::path& audio,
@@ -80,9 +82,8 @@ Result<Transcript> transcribeFile(const Context& context, const std::string& bas
   if (!file) return fail(Error::ofSystem(errno).in("open audio"));
 
   Form form;
-  std::string text = form.field("temperature", "0.0") + form.field("response_format", "verbose_json") +
-                     form.field("language", text::isBlank(language) ? "auto" : language) +
-                     form.fileHead(audio.filename());  // what is sent next
+  std::string text =
+      form.wishes(text::isBlank(language) ? "auto" : language) + form.fileHead(audio.filename());  // what is sent next
   auto upload = [&, sent = false](char* buffer, std::size_t size) mutable -> Result<std::size_t> {
     if (text.empty() && !sent) {
       file.read(buffer, std::streamsize(size));

@@ -11,7 +11,7 @@
 namespace pelora::models {
 
 struct TranscriptSegment {
-  double start = 0, end = 0;  // in seconds
+  double start = 0, end = 0;  // in seconds, and sometimes later than the sound's own end
   std::string text;
 
   void members(auto&& json) {
@@ -36,7 +36,8 @@ struct Transcript {
 };
 
 // What is said in a short WAV file, in whatever language.
-Result<std::string> transcribeWAV(const Context& context, const std::string& baseURL, std::string_view wav);
+Result<std::vector<TranscriptSegment>> transcribeWAV(const Context& context, const std::string& baseURL,
+                                                     std::string_view wav);
 
 // A recording of any length, which is never in memory as a whole. `language` is a code such as "de"; blank: the
 // server finds out.

@@ -55,6 +55,18 @@ constexpr std::string_view videoStudioInstructions =
     "around it. Transcriptions and renders take long: wait until the tool has given its result, because whatever still "
     "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it.";
 
+std::string instructionsIn(const fs::path& workspace) {
+  std::string instructions(videoStudioInstructions);
+  if (auto foreign = foreignVideoFiles(workspace); !foreign.empty()) {
+    instructions += fmt::format(
+        " Somebody's own files stand in the place of copies from Pelora here: {}. Don't take them for the linked "
+        "script, the brand or the style, and tell the user: once they have other names, the copies come with the next "
+        "message.",
+        text::join(foreign, ", "));
+  }
+  return instructions;
+}
+
 // Knows whether a tool is at work, from what an agent tells: a transcription takes hours in which nothing else comes.
 class ToolsAtWork {
  public:
@@ -207,7 +219,7 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                               request.logicalConversationID = "video:" + id;
                               request.resourceType = "video-project";
                               request.resourceRef = std::to_string(order_.projectID);
-                              request.instructions = videoStudioInstructions;
+                              request.instructions = instructionsIn(order_.workspace);
                               request.toolProfileID = "chat:video";
                               request.runID.clear();  // the chat shows the agent's own questions
                               request.askedTools = askedTools;

@@ -20,6 +20,7 @@ class ModelImportTest : public testing::Test {
     auto file = own.path() / name;
     EXPECT_TRUE(files::makeFolders(file.parent_path()));
     EXPECT_TRUE(files::replace(file, text));
+    fs::last_write_time(file, fs::file_time_type::clock::now() - 1h);  // nobody writes it any more
     return file;
   }
   // The id, or the error.

@@ -11,7 +11,7 @@ namespace {
 Samples sound(int milliseconds, std::int16_t level) { return Samples(std::size_t(milliseconds) * 16, level); }
 
 TEST(SpeechSegmenter, CutsWhereSomebodyPauses) {
-  constexpr std::int16_t loud = 3000, quiet = 499, justLoud = -500;
+  constexpr std::int16_t loud = 3000, quiet = 499, justLoud = -500, farAway = 60;
   const struct {
     const char* what;
     std::vector<std::pair<int, std::int16_t>> fed;  // milliseconds and level
@@ -21,29 +21,26 @@ TEST(SpeechSegmenter, CutsWhereSomebodyPauses) {
       {"a pause", {{500, loud}, {690, 0}, {10, 0}, {100, loud}}, {"0-1200"}, {"1200-1300"}},
       {"a short pause", {{1000, loud}, {599, quiet}}, {}, {"0-1599"}},
       {"a word, then a pause", {{2000, loud}, {595, quiet}, {5, quiet}}, {"0-2600"}, {}},
-      {"nobody", {{1199, 0}, {1, 0}}, {"0-1200"}, {}},
+      {"nobody", {{1199, 0}, {1, 0}, {9000, 0}}, {}, {}},
+      {"a fan", {{1200, quiet}, {700, quiet}}, {}, {}},
+      {"somebody far from the microphone", {{600, 5}, {600, farAway}}, {"0-1200"}, {}},
+      {"somebody after a while", {{1200, 0}, {9000, 0}, {100, loud}}, {}, {"9200-10300"}},
       {"just loud enough", {{2000, justLoud}}, {}, {"0-2000"}},
       {"nothing", {}, {}, {}},
   };
   for (const auto& each : cases) {
     SpeechSegmenter segmenter;
     std::vector<std::string> cut, left;
-    std::size_t samples = 0;
     auto note = [&](std::vector<std::string>& into, const std::vector<Utterance>& utterances) {
       for (const auto& utterance : utterances) {
         into.push_back(fmt::format("{}-{}", utterance.startMs, utterance.endMs));
-        samples += utterance.samples.size();
+        EXPECT_EQ(utterance.samples.size(), std::size_t(utterance.endMs - utterance.startMs) * 16) << each.what;
       }
     };
-    std::size_t fed = 0;
-    for (auto [milliseconds, level] : each.fed) {
-      note(cut, segmenter.feed(sound(milliseconds, level)));
-      fed += std::size_t(milliseconds) * 16;
-    }
+    for (auto [milliseconds, level] : each.fed) note(cut, segmenter.feed(sound(milliseconds, level)));
     note(left, segmenter.flush());
     EXPECT_THAT(cut, ElementsAreArray(each.cut)) << each.what;
     EXPECT_THAT(left, ElementsAreArray(each.left)) << each.what;
-    EXPECT_EQ(samples, fed) << each.what;
   }
 }
 

@@ -132,6 +132,33 @@ TEST_F(TranscriptionTest, APageThatHasLeftHoldsUpNoOther) {
   EXPECT_THAT(connect("ingest", session).error().text(), HasSubstr("404")) << "another one has its place";
 }
 
+TEST_F(TranscriptionTest, TheNextRecordingNeedNotWaitForTheTextOfTheLast) {
+  Event goOn;
+  http::Server slow([&](http::Request& request, http::ResponseWriter& reply) {
+    (void)goOn.await(request.context);
+    http::writeJSONText(reply, 200, R"({"text":"At last."})");
+  });
+  ASSERT_TRUE(slow.listen());
+  const fakes::ModelFile ears{.answersFrom = fmt::format("http://127.0.0.1:{}", slow.port())};
+  ASSERT_TRUE(files::replace(bridge.folder() / "data/models/ears.bin", json::encode(ears)));
+  auto record = [&](const Created& session) {
+    auto source = connect("ingest", session);
+    ASSERT_TRUE(source);
+    EXPECT_EQ(begin().status, 409) << "it is being recorded";
+    EXPECT_TRUE((*source)->writeBinary(patience, std::string(1, '\0') + std::string(32'000, '\x7')));
+    EXPECT_TRUE((*source)->writeText(patience, "end"));
+    EXPECT_FALSE((*source)->read(patience));
+  };
+  auto first = create();
+  auto page = openPage(first);
+  record(first);
+  auto second = create();
+  auto secondPage = openPage(second);
+  record(second);
+  goOn.set();
+  for (auto* each : {&page, &secondPage}) EXPECT_THAT(follow(**each), Contains(HasSubstr("At last.")));
+}
+
 TEST_F(TranscriptionTest, TellsWhyNoSessionBegins) {
   const std::tuple<const char*, int, const char*> cases[] = {
       {"{", 400, "invalid JSON: "},

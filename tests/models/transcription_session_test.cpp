@@ -13,6 +13,9 @@ namespace {
 
 const Samples speech(8 * 16'000, 3000);  // an utterance of the longest kind
 
+using Heard = std::vector<TranscriptSegment>;
+Heard all(std::string text) { return {{0, 99, std::move(text)}}; }
+
 // A session that runs, and ends with the test.
 class Running {
  public:
@@ -45,7 +48,7 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
     EXPECT_GE(wav.size(), 44u);
     auto reply = replies.back();
     replies.pop_back();
-    return replies.empty() ? Result<std::string>(fail("broken")) : reply;
+    return replies.empty() ? Result<Heard>(fail("broken")) : all(reply);
   });
   auto& session = running.session;
   session.markIngestAttached();
@@ -62,36 +65,67 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
       running.events(),
       ElementsAre("{Type:status,StartMs:0,EndMs:0,State:ready}", "{Type:status,StartMs:0,EndMs:0,State:transcribing}",
                   "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:transcribing}",
+                  "{Type:status,StartMs:0,EndMs:0,State:transcribing,WaitingMs:8000}",
                   "{Type:segment,Channel:system,StartMs:0,EndMs:8000,Text:Hello.}",
+                  "{Type:status,Channel:mic,StartMs:0,EndMs:0,State:transcribing,WaitingMs:8000}",
                   "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:transcribing}",
-                  "{Type:status,Channel:mic,StartMs:0,EndMs:0,State:transcribing}",
-                  "{Type:status,Channel:mic,StartMs:0,EndMs:0,State:segment-error}",
+                  "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:segment-error}",
                   "{Type:status,StartMs:0,EndMs:0,State:ready}", "{Type:done,StartMs:0,EndMs:0}"));
   EXPECT_TRUE(session.isDone());
 }
 
-TEST(TranscriptionSession, DropsPausesAndThenTheOldestSoundWhenItFallsBehind) {
+TEST(TranscriptionSession, GivesASlowModelLongPiecesAndTellsWhatIsSaidInItsOrder) {
+  Event allThere;
+  std::vector<std::size_t> seconds;  // of the pieces
+  Running running([&](auto& context, auto wav) -> Result<Heard> {
+    (void)allThere.await(context);
+    seconds.push_back(wav.size() / 32'000);
+    if (seconds.back() < 28) return all("Yes.");
+    return Heard{{0, 8, " Shall we?"}, {12, 20, "It rains."}, {20, 30, "And it's late."}};
+  });
+  auto& session = running.session;
+  auto feed = [&](std::size_t channel, std::initializer_list<int> lengths) {
+    for (int length : lengths) {
+      EXPECT_TRUE(session.ingest(channel, length > 0 ? speech : Samples(std::size_t(-length) * 16'000)));
+    }
+  };
+  feed(0, {8});
+  EXPECT_TRUE(session.event(running.context, 2)) << "it has begun with this";
+  feed(0, {-4, 8, -4, 8, 8, 8});
+  feed(1, {-26, 8});
+  session.endIngest();
+  allThere.set();
+  std::vector<std::string> told;
+  for (const auto& event : running.events()) {
+    if (event.find("Text") != event.npos) told.push_back(event.substr(14));
+  }
+  EXPECT_THAT(seconds, ElementsAre(8, 28, 8, 8));
+  EXPECT_THAT(told, ElementsAre("Channel:mic,StartMs:0,EndMs:8000,Text:Yes.}",
+                                "Channel:mic,StartMs:12000,EndMs:20000,Text:Shall we?}",
+                                "Channel:mic,StartMs:24000,EndMs:32000,Text:It rains.}",
+                                "Channel:system,StartMs:26000,EndMs:34000,Text:Yes.}",
+                                "Channel:mic,StartMs:32000,EndMs:40000,Text:And it's late.}",
+                                "Channel:mic,StartMs:40000,EndMs:48000,Text:Yes.}"));
+}
+
+TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsFarBehind) {
   Event begun;
   Running running(
-      [&](auto& context, auto) -> Result<std::string> {
+      [&](auto& context, auto) -> Result<Heard> {
         begun.set();
         (void)Context().awaitEnd(context);
         return fail(context.cause());
       },
-      {.backlog = 3 * speech.size() / 2});
+      {.backlog = 24'000});
   auto& session = running.session;
   EXPECT_TRUE(session.ingest(0, speech));
   EXPECT_TRUE(begun.await(running.context));
-  Samples pause(2 * 16'000, 100);
-  for (std::size_t i = 0; i < pause.size(); i += 160) pause[i] = -3000;  // it crackles
-  EXPECT_TRUE(session.ingest(1, speech));
-  EXPECT_TRUE(session.ingest(0, pause));
+  EXPECT_TRUE(session.ingest(0, speech));
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(1, speech));
   running.context.cancel();
   EXPECT_THAT(
       running.events(),
       ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
-                  "{Type:status,Channel:mic,StartMs:8000,EndMs:10000,State:overrun}",
                   "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}", "{Type:done,StartMs:0,EndMs:0}"))
       << "what is cut short is no error";
 }
@@ -103,7 +137,7 @@ TEST(TranscriptionSession, NeedNotFinishWhenItsPageHasLeft) {
     ++heard;
     begun.set();
     (void)goOn.await(context);
-    return std::string();
+    return Heard();
   });
   auto& session = running.session;
   auto page = session.follow();
@@ -121,7 +155,7 @@ TEST(TranscriptionSession, NeedNotFinishWhenItsPageHasLeft) {
 }
 
 TEST(TranscriptionSession, EndsWhenNobodyNeedsIt) {
-  auto deaf = [](auto&, auto) { return std::string(); };
+  auto deaf = [](auto&, auto) { return Heard(); };
   EXPECT_EQ(Running(deaf, {.silence = 10ms}).events().size(), 2u) << "no source came";
 
   Running old(deaf, {.silence = 50ms, .age = 100ms});

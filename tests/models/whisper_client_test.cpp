@@ -31,15 +31,19 @@ class WhisperClientTest : public testing::Test {
 };
 
 TEST_F(WhisperClientTest, SendsWhatWasSaid) {
-  EXPECT_EQ(transcribeWAV(Context(), address(), "RIFF").value(), " Hello. ");
+  EXPECT_EQ(transcribeWAV(Context(), address(), "RIFF").value().at(0).text, " Hello. ");
   EXPECT_EQ(path, "/inference");
   EXPECT_EQ(form(),
             "#\r\nContent-Disposition: form-data; name=\"file\"; filename=\"audio.wav\"\r\n"
             "Content-Type: application/octet-stream\r\n\r\nRIFF\r\n"
             "#\r\nContent-Disposition: form-data; name=\"temperature\"\r\n\r\n0.0\r\n"
-            "#\r\nContent-Disposition: form-data; name=\"response_format\"\r\n\r\njson\r\n"
+            "#\r\nContent-Disposition: form-data; name=\"response_format\"\r\n\r\nverbose_json\r\n"
+            "#\r\nContent-Disposition: form-data; name=\"no_language_probabilities\"\r\n\r\ntrue\r\n"
             "#\r\nContent-Disposition: form-data; name=\"language\"\r\n\r\nauto\r\n"
             "#--\r\n");
+
+  answer = R"({"text":"Ja\nNein","segments":[{"start":0,"end":1,"text":"Ja"},{"start":2.5,"end":3,"text":"Nein"}]})";
+  EXPECT_EQ(transcribeWAV(Context(), address(), "").value().at(1).start, 2.5);
 
   status = 500;
   answer = " " + std::string(400, 'x');

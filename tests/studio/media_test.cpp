@@ -22,6 +22,7 @@ class MediaRoutesTest : public testing::Test {
   fs::path file(const std::string& path, std::string_view content = "film") {
     need(files::makeFolders((machine.home() / path).parent_path()));
     need(files::replace(machine.home() / path, content));
+    fs::last_write_time(machine.home() / path, fs::file_time_type::clock::now() - 1h);  // nobody writes it any more
     return machine.home() / path;
   }
   std::string ask(const std::string& method, const std::string& path, const std::string& body = {}) {

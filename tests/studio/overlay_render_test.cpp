@@ -58,6 +58,12 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
       {"media/camera.mov", "renders/c.mov", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "pcm_s16le"},
       {"media/camera.mov", "renders/d.mp4", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "aac"},
       {"media/stream.ts", "renders/e.mp4", {"-c:v", "libx264"}, 160, 90, "aac"},
+      {"media/browser.mkv",  // claims a thousand pictures a second
+       "renders/f.mp4",
+       {"-vf", "settb=1/1000,setpts='PTS+mod(N*7,30)'", "-r", "1000", "-fps_mode", "passthrough", "-c:a", "aac"},
+       160,
+       90,
+       "aac"},
   };
   for (const auto& one : cases) {
     film(one.input, one.how);
@@ -69,6 +75,8 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
               fmt::format("{}x{} {}", one.width, one.height, one.sound))
         << one.output;
     EXPECT_NEAR(video.duration, 2, 0.2) << one.output;
+    ffmpeg({"-i", one.output, "-vf", "scale=1:1,format=gray", "-f", "rawvideo", "pictures"});
+    EXPECT_LT(read("pictures").size(), 100u) << one.output;
     EXPECT_TRUE(isLike(colorAt(one.output, 80, 40), 0, 255, 0)) << one.output;
   }
 }

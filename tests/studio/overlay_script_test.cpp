@@ -52,23 +52,24 @@ TEST(OverlayScript, RefusesWhatItCantShow) {
   for (const auto& [overlay, error] : cases) EXPECT_THAT(scriptOf(overlay), HasSubstr(error)) << overlay;
 
   const json::Raw fine{R"({"text":"a","start":1,"end":2})"};
-  EXPECT_EQ(need(parseVideoTextOverlays(std::vector(20, fine))).size(), 20u);
-  EXPECT_EQ(parseVideoTextOverlays(std::vector(21, fine)).error().text(),
-            "too many overlays in one call: 21, the limit is 20");
+  EXPECT_EQ(need(parseVideoTextOverlays(std::vector(2000, fine))).size(), 2000u);
+  EXPECT_EQ(parseVideoTextOverlays(std::vector(2001, fine)).error().text(),
+            "too many overlays in one call: 2001, the limit is 2000");
 }
 
 TEST(OverlayScript, PlacesImages) {
+  const auto both = fmt::format("[logo];[0]{}[film];[film][logo]", evenPictures);
   const std::pair<VideoImageOverlay, std::string> cases[] = {
       {{.width = 384, .end = 10, .fade = 0.3},
-       "[1]format=rgba,scale=384:-1,fade=t=in:st=0:d=0.3:alpha=1,fade=t=out:st=9.7:d=0.3:alpha=1[logo];[0][logo]"
-       "overlay="
-       "x=main_w-overlay_w-main_w*0.04:y=main_h*0.04:enable='between(t,0,10)'"},
+       "[1]format=rgba,scale=384:-1,fade=t=in:st=0:d=0.3:alpha=1,fade=t=out:st=9.7:d=0.3:alpha=1" + both +
+           "overlay=x=main_w-overlay_w-main_w*0.04:y=main_h*0.04:enable='between(t,0,10)'"},
       {{.position = "center", .width = 1, .opacity = 0.5, .start = 2, .end = 2.5, .fade = 0.5},
-       "[1]format=rgba,scale=1:-1,colorchannelmixer=aa=0.5,fade=t=in:st=2:d=0.5:alpha=1[logo];"
-       "[0][logo]overlay=x=(main_w-overlay_w)/2:y=(main_h-overlay_h)/2:"},
+       "[1]format=rgba,scale=1:-1,colorchannelmixer=aa=0.5,fade=t=in:st=2:d=0.5:alpha=1" + both +
+           "overlay=x=(main_w-overlay_w)/2:y=(main_h-overlay_h)/2:"},
       {{.position = "bottom-left", .width = 9, .end = 1000000},
-       "[1]format=rgba,scale=9:-1[logo];[0][logo]overlay=x=main_w*0.04:y=main_h-overlay_h-main_h*0.04:"
-       "enable='between(t,0,1000000)'"},
+       "[1]format=rgba,scale=9:-1" + both +
+           "overlay=x=main_w*0.04:y=main_h-overlay_h-main_h*0.04:"
+           "enable='between(t,0,1000000)'"},
       {{.position = "middle"}, "position \"middle\" is not a preset (top-left ... bottom-right)"},
   };
   for (const auto& [overlay, expected] : cases) {

@@ -98,6 +98,7 @@ TEST_F(ProjectToolsTest, ScriptsAreFoundLinkedAndDrafted) {
 
 TEST_F(ProjectToolsTest, OneFileThatCannotBeImportedHoldsBackNoOther) {
   need(files::replace(machine.home() / "clip.mp4", "film"));
+  fs::last_write_time(machine.home() / "clip.mp4", fs::file_time_type::clock::now() - 1h);
   put("media/clip.mp4", "mine");
   put("media/.links.json", R"([{"name":"CLIP (2).mp4","source":"/elsewhere"}])");
   auto paths = fmt::format(R"(["clip.mp4"," ","{}","{}"])", (machine.home() / "clip.mp4").string(), "/missing");

@@ -255,6 +255,19 @@ TEST_F(PythonEnvironments, AreBuiltAnew) {
   EXPECT_TRUE(fs::exists(folder / ".pelora-version"));
 }
 
+TEST_F(PythonEnvironments, StayWhenTheirUpdateFails) {
+  makeUv("touch \"$4\"");
+  EXPECT_THAT(install("environments", "align"), HasSubstr("\"done\""));
+  need(files::replace(folder / "lib", "works"));
+  makeUv("exit 2");
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(install("environments", "align"), HasSubstr("exit status 2"));
+  EXPECT_EQ(need(files::read(folder / "lib")), "works");
+  EXPECT_TRUE(fs::exists(folder / "bin/python"));
+  makeUv("touch \"$4\"");
+  EXPECT_THAT(install("environments", "align"), HasSubstr("\"done\""));
+  EXPECT_FALSE(fs::exists(folder / "lib"));
+}
+
 TEST_F(PythonEnvironments, TellTheLastLinesOfAFailure) {
   makeUv("for i in 1 2 3 4 5 6 7 8 9 10 11 12 13; do echo $i >&2; done; head -c 300000 /dev/zero | tr '\\0' x; exit 2");
   EXPECT_THAT(

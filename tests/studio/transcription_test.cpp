@@ -130,6 +130,7 @@ TEST_F(TranscriptionTest, TimesWordsWithAScriptThatTheUserKnows) {
   for (const auto& changed : {std::string("evil()"), own + "evil()"}) {
     put("tools/align.py", changed);
     EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignmentError": "tools/align.py was changed)"));
+    EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("the WhisperX aligner failed (tools/align.py was"));
     EXPECT_EQ(home("script"), own) << "it would run outside the agent's sandbox";
     fakes::Variable allowed{allowedScriptVariable, foreignAlignScript(workspace)};
     EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignment": "word")"));

@@ -61,6 +61,7 @@ class VideoChatTest : public testing::Test, public Service {
 };
 
 TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
+  need(files::replace(videoWorkspaceRoot() / "talk-42/script.md", "an old one of the agent's"));
   runtime::ExecutionRequest request;
   claude->then([&](Stage& stage) {
     request = stage.request;
@@ -74,7 +75,7 @@ TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
   EXPECT_EQ(request.logicalConversationID, "video:7");
   EXPECT_EQ(request.resourceType + request.resourceRef, "video-project42");
   EXPECT_EQ(request.input + request.modelID + request.reasoningEffort, "Cut it");
-  EXPECT_THAT(request.instructions, HasSubstr("Video Studio MCP tools:"));
+  EXPECT_THAT(request.instructions, AllOf(HasSubstr("Video Studio MCP tools:"), HasSubstr("here: script.md. Don't")));
   EXPECT_THAT(request.askedTools, testing::Contains("video_import_files"));
   EXPECT_THAT(cloud.calls("/chat/7/append", 1).at(0).body, AllOf(HasSubstr("Cut"), HasSubstr("video:claude")));
 

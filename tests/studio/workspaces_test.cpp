@@ -50,8 +50,11 @@ TEST_F(VideoWorkspacesTest, AreFoundByWhatIsInThem) {
 
   fs::rename(made.folder, folder("mine"));
   EXPECT_EQ(found(42), "mine");
-  fs::copy(folder("mine"), folder("copy"), fs::copy_options::recursive);
-  EXPECT_EQ(need(VideoWorkspaces(*machine.bridge).findVideoWorkspace(42))->folder, folder("copy"));
+  for (auto copy : {"Copy of mine", "a"}) fs::copy(folder("mine"), folder(copy), fs::copy_options::recursive);
+  EXPECT_EQ(found(42), "mine") << "it is the oldest";
+  fs::rename(folder("a"), folder("my-video-42"));
+  EXPECT_EQ(found(42), "my-video-42") << "somebody has put back what he had kept";
+  fs::remove_all(folder("my-video-42"));
   fs::remove(folder("mine") / "renders");
   EXPECT_FALSE(need(workspaces.ensureVideoWorkspace(42, "Other")).created);
   EXPECT_TRUE(fs::exists(folder("mine") / "renders"));

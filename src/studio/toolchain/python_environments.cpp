@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "base/paths.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
 
@@ -42,6 +43,29 @@ Result<> runVideoEnvCommand(const Context& context, const fs::path& program, std
   auto done = run(context, command, {}, {byLine(keepLine, longestLine), {}}).succeeded();
   if (done || lastLines.empty()) return done;
   return fail("{}: {}", done.error().text(), text::join(lastLines, " | "));
+}
+
+Result<> buildEnvironment(const Context& context, const fs::path& uv, const fs::path& folder,
+                          const VideoToolsEnvironment& environment, const VideoEnvPlatform& platform,
+                          const ReportVideoToolProgress& report) {
+  const auto& [version, packages] = std::tie(environment.pythonVersion, environment.packages);
+  auto patience = context.within(45min);
+  auto runUv = [&](std::string_view phase, std::vector<std::string> arguments) {
+    auto onLine = [&](std::string_view line) {
+      report({.file = environment.key, .phase = phase, .message = std::string(line)});
+    };
+    return runVideoEnvCommand(patience, uv, std::move(arguments), onLine);
+  };
+  TRY_IN(fmt::format("create python {} environment", version),
+         runUv("extracting", {"venv", "--python", version, folder.string()}));
+  const auto python = folder / "bin" / "python";
+  std::vector<std::string> install{"pip", "install", "--python", python.string()};
+  if (!text::isBlank(platform.indexURL)) install.insert(install.end(), {"--extra-index-url", platform.indexURL});
+  install.insert(install.end(), packages.begin(), packages.end());
+  TRY_IN("install " + text::join(packages, " "), runUv("downloading", install));
+  if (!videoToolFileIsRegular(python)) return fail("the environment reported success but has no interpreter");
+  TRY_IN("write version receipt", writeVideoToolReceipt(folder, environment.version));
+  return {};
 }
 
 }  // namespace
@@ -97,29 +121,25 @@ std::vector<VideoEnvListItem> videoEnvInstalledItems(const Config& config) {
 
 Result<> installVideoEnvironment(const Context& context, const Config& config, const VideoToolsEnvironment& environment,
                                  const VideoEnvPlatform& platform, const ReportVideoToolProgress& report) {
-  const auto& [key, version, packages] = std::tie(environment.key, environment.pythonVersion, environment.packages);
   auto uv = resolveVideoTool(config, "uv");
   if (!uv) return fail("uv is not installed yet - install it first, it is what builds this environment");
-  if (packages.empty()) return fail("this environment declares no packages to install");
-  const auto folder = videoEnvDir(config, key), python = videoEnvPythonPath(config, key);
-  TRY_IN("clear previous environment", removeEnvironment(folder));
-  TRY_IN("create environments directory", files::makeFolders(folder.parent_path(), 0755));
-
-  auto patience = context.within(45min);
-  auto runUv = [&](std::string_view phase, std::vector<std::string> arguments) {
-    auto onLine = [&](std::string_view line) { report({.file = key, .phase = phase, .message = std::string(line)}); };
-    return runVideoEnvCommand(patience, uv->path, std::move(arguments), onLine);
-  };
-  TRY_IN(fmt::format("create python {} environment", version),
-         runUv("extracting", {"venv", "--python", version, folder.string()}));
-  std::vector<std::string> install{"pip", "install", "--python", python.string()};
-  if (!text::isBlank(platform.indexURL)) install.insert(install.end(), {"--extra-index-url", platform.indexURL});
-  install.insert(install.end(), packages.begin(), packages.end());
-  TRY_IN("install " + text::join(packages, " "), runUv("downloading", install));
-  if (!videoToolFileIsRegular(python)) return fail("the environment reported success but has no interpreter");
-  TRY_IN("write version receipt", writeVideoToolReceipt(folder, environment.version));
-  report({.file = key, .phase = "done"});
-  return {};
+  if (environment.packages.empty()) return fail("this environment declares no packages to install");
+  // One that works is kept until the new one is whole, which has to be built in its place: programs in it know that.
+  const auto folder = videoEnvDir(config, environment.key);
+  const auto kept = folder.parent_path() / ".previous" / environment.key;
+  TRY_IN("create environments directory", files::makeFolders(kept.parent_path(), 0755));
+  bool works = !readVideoToolReceipt(folder).empty();  // else a killed build may have left one that does
+  TRY_IN("clear previous environment", removeEnvironment(works ? kept : folder));
+  if (works) TRY_IN("keep previous environment", files::move(folder, kept));
+  auto built = buildEnvironment(context, uv->path, folder, environment, platform, report);
+  if (built) {
+    orLog("[video] clear previous environment", removeEnvironment(kept));
+  } else if (isThere(kept)) {
+    TRY_IN("clear unfinished environment", removeEnvironment(folder));
+    TRY_IN("bring back previous environment", files::move(kept, folder));
+  }
+  if (built) report({.file = environment.key, .phase = "done"});
+  return built;
 }
 
 }  // namespace pelora::studio

@@ -80,7 +80,9 @@ std::string foreignAlignScript(const fs::path& workspace) {
 Result<std::vector<VideoTranscriptSegment>> alignVideoTranscript(const Config& config, const Context& context,
                                                                  const fs::path& workspace,
                                                                  const VideoAlignment& wanted) {
-  if (videoEnvInstalledVersion(config, environmentKey).empty()) return fail("the WhisperX aligner is not installed");
+  if (videoEnvInstalledVersion(config, environmentKey).empty()) {
+    return fail(alignerNotInstalled, "the WhisperX aligner is not installed");
+  }
   auto script = TRY(materializeVideoAlignScript(workspace));
   TRY(checkAllowed(script));
   const auto input = wanted.audio.parent_path() / "align-input.json";

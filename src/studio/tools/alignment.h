@@ -20,7 +20,9 @@ struct VideoAlignment {
   std::vector<VideoTranscriptSegment> segments;
 };
 
-// The segments anew, with words.
+inline constexpr ErrorKind alignerNotInstalled{"aligner not installed"};
+
+// The segments anew, with words. Fails with alignerNotInstalled when there is none.
 Result<std::vector<VideoTranscriptSegment>> alignVideoTranscript(const Config& config, const Context& context,
                                                                  const fs::path& workspace,
                                                                  const VideoAlignment& wanted);

@@ -33,7 +33,7 @@ constexpr auto textSchema = R"json({
     },
     "overlays": {
       "type": "array",
-      "description": "Up to 20 text overlays burned in one pass.",
+      "description": "All texts of the video, up to 2000, such as its subtitles: they are burned in one pass.",
       "items": {
         "type": "object",
         "properties": {
@@ -278,7 +278,7 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   const auto& work = render.work.path();
   TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
   gatherFonts(render.workspace, work / "fonts");
-  auto filter = "ass=titles.ass:fontsdir=fonts" + croppedToEven(render.video);
+  auto filter = fmt::format("{},ass=titles.ass:fontsdir=fonts{}", evenPictures, croppedToEven(render.video));
   auto rendered = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter, "-v", "warning"}));
   return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
                                       "output", render.output, "overlayCount", overlays.size(), "overlayScript",

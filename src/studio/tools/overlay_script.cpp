@@ -9,7 +9,7 @@ namespace pelora::studio {
 
 namespace {
 
-constexpr std::size_t mostOverlays = 20;
+constexpr std::size_t mostOverlays = 2000;  // the subtitles of a long film
 constexpr int smallest = 8, largest = 400;  // of text
 constexpr double margin = 0.04;             // of the video's width and height
 
@@ -183,9 +183,9 @@ Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay) {
     return fmt::format("(main_{0}-overlay_{0})/2", side);
   };
   // Nothing comes after the video's last picture: else that would stay until the image leaves.
-  return fmt::format("{}[logo];[0][logo]overlay=x={}:y={}:enable='between(t,{},{})':eof_action=pass", graph,
-                     along("w", place->isLeft(), place->isRight()), along("h", place->isTop(), place->isBottom()),
-                     start, end);
+  return fmt::format("{}[logo];[0]{}[film];[film][logo]overlay=x={}:y={}:enable='between(t,{},{})':eof_action=pass",
+                     graph, evenPictures, along("w", place->isLeft(), place->isRight()),
+                     along("h", place->isTop(), place->isBottom()), start, end);
 }
 
 }  // namespace pelora::studio

@@ -18,9 +18,10 @@ namespace {
 constexpr auto description =
     "Transcribe one media file from this project's bin and write intermediates/transcript.json plus a readable "
     "intermediates/transcript.md. Returns the alignment mode: word means every word carries its own timing, segment "
-    "means the WhisperX aligner is not installed and cuts made from this transcript land on segment boundaries. "
-    "Re-running returns the saved transcript unless force is true, because transcription is the slowest step in the "
-    "pipeline.";
+    "means the WhisperX aligner is missing or has failed, and cuts made from this transcript land on segment "
+    "boundaries. Re-running returns the saved transcript unless force is true, because transcription is the slowest "
+    "step in the pipeline. There is one transcript: that of another media file replaces it, so copy it first if you "
+    "still need it.";
 
 constexpr auto schema = R"json({
   "type": "object",
@@ -54,9 +55,8 @@ constexpr std::string_view videoSpeechModelPreference[] = {"whisper-large-v3-tur
                                                            "whisper-small-en", "whisper-base-en", "whisper-tiny-en"};
 
 constexpr auto segmentNote =
-    "Segment timings only - the WhisperX aligner is not installed, so there are no per-word timings. Cuts placed from "
-    "this transcript land on segment boundaries and can be up to a second away from the word they were aimed at. Say "
-    "so before cutting, and offer to install the aligner in Setup for word accuracy.";
+    "Segment timings only - {}, so there are no per-word timings. Cuts placed from this transcript land on segment "
+    "boundaries and can be up to a second away from the word they were aimed at. Say so before cutting{}.";
 constexpr auto wordNote = "Word timings from WhisperX forced alignment. Cuts can be placed on exact word boundaries.";
 
 struct TranscribeArguments {
@@ -148,7 +148,10 @@ std::string align(VideoSession& session, const Context& context, const fs::path&
   }
   const auto& error = aligned.error().text();
   session.bridge.logf("[video] alignment for project {}: {}", session.projectID, error);
-  transcript.alignmentNote = fmt::format("{} The aligner was tried and failed: {}", segmentNote, error);
+  bool isMissing = aligned.error().is(alignerNotInstalled);
+  transcript.alignmentNote =
+      fmt::format(segmentNote, isMissing ? error : fmt::format("the WhisperX aligner failed ({})", error),
+                  isMissing ? ", and offer to install the aligner in Setup for word accuracy" : "");
   return error;
 }
 
@@ -184,7 +187,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   transcript.language = text::trimmed(said.language);
   transcript.durationSeconds = said.duration;
   transcript.alignment = "segment";
-  transcript.alignmentNote = segmentNote;
+  transcript.alignmentNote = fmt::format(segmentNote, "the aligner was left out as asked", "");
   std::string alignmentError;
   if (text::trim(arguments.alignment) != "segment") {
     const VideoAlignment wanted{audio, language.empty() ? transcript.language : language, transcript.segments};

@@ -145,6 +145,18 @@ Result<> materializeVideoScript(Bridge& bridge, const Context& context, const fs
   return writeManagedVideoFile(file, scriptMarker, withMarker(text, scriptMarker));
 }
 
+std::vector<std::string> foreignVideoFiles(const fs::path& workspace) {
+  std::vector<std::string> names;
+  for (auto [name, marker] : {std::pair{"script.md", scriptMarker},
+                              {"brand.md", brandMarker},
+                              {"style.md", styleMarker},
+                              {"style.json", styleKey}}) {
+    auto content = files::read(workspace / name);
+    if (content && content->find(marker) == content->npos) names.emplace_back(name);
+  }
+  return names;
+}
+
 void annotateStaleVideoBrand(const fs::path& workspace) {
   annotateManagedVideoFile(workspace / "brand.md", brandMarker, staleBrand);
 }

@@ -19,6 +19,9 @@ Result<> materializeVideoBrand(Bridge& bridge, const Context& context, const fs:
 Result<> materializeVideoScript(Bridge& bridge, const Context& context, const fs::path& workspace,
                                 std::uint64_t projectID);
 
+// The names under which others' files stand where such copies would, for the agent not to take them for these.
+std::vector<std::string> foreignVideoFiles(const fs::path& workspace);
+
 // For copies that couldn't be renewed: their agent shall know.
 void annotateStaleVideoBrand(const fs::path& workspace);
 void annotateStaleVideoScript(const fs::path& workspace);

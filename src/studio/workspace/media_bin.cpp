@@ -7,6 +7,7 @@
 
 #include "base/paths.h"
 #include "base/text.h"
+#include "base/whole_copy.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/workspace/managed_files.h"
 #include "studio/workspace/workspaces.h"
@@ -228,9 +229,8 @@ Result<std::string> copyVideoImportFile(const Context& context, const std::strin
   auto status = fs::status(source, error);
   if (!fs::exists(status)) return fail("open source: {}", Error::ofSystem(error ? error.value() : ENOENT).text());
   if (!fs::is_regular_file(status)) return fail("source is not a regular file");
-  return writeVideoMediaFile(context, workspace, folder, name, [&](Draft& draft) {
-    return files::readPieces(context, source, [&](std::string_view piece) { return draft.write(piece); });
-  });
+  return writeVideoMediaFile(context, workspace, folder, name,
+                             [&](Draft& draft) { return files::copyWhole(context, source, draft); });
 }
 
 }  // namespace pelora::studio

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <tuple>
 
 #include "base/paths.h"
 #include "base/product_settings.h"
@@ -25,6 +26,16 @@ bool videoManifestTenantMatches(const VideoProjectManifest& manifest, std::uint6
 
 bool isOf(const VideoProjectManifest& manifest, std::uint64_t projectID, std::uint64_t tenantID) {
   return manifest.projectID == projectID && videoManifestTenantMatches(manifest, tenantID);
+}
+
+// People keep copies beside a project's folder, with the same project.json. The original is the one that still has the
+// name it was given, else the one that was made first.
+auto rankOf(const VideoWorkspace& workspace) {
+  const auto& [folder, manifest] = workspace;
+  struct statx status {};
+  ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status);  // zero where the disk doesn't know
+  return std::tuple(folder.filename() != videoProjectSlug(manifest.name, manifest.projectID),
+                    std::int64_t(status.stx_btime.tv_sec), std::uint32_t(status.stx_btime.tv_nsec));
 }
 
 // Of the root, by name.
@@ -130,49 +141,32 @@ std::string videoProjectSlug(std::string_view name, std::uint64_t projectID) {
   return fmt::format("{}-{}", slug.empty() ? "video" : slug.substr(0, 60), projectID);
 }
 
-Result<std::optional<VideoWorkspace>> VideoWorkspaces::findVideoWorkspace(std::uint64_t projectID) {
-  fs::path known;
-  {
-    std::lock_guard lock(mutex_);
-    if (auto found = known_.find(projectID); found != known_.end()) known = found->second;
-  }
-  if (!known.empty()) {
-    auto manifest = readVideoProjectManifest(known);
-    if (manifest && isOf(*manifest, projectID, bridge_.config()->tenantID)) return VideoWorkspace{known, *manifest};
-  }
-  auto found = TRY(search(projectID));
-  remember(projectID, found ? found->folder : fs::path());
-  return found;
-}
-
-Result<std::optional<VideoWorkspace>> VideoWorkspaces::search(std::uint64_t projectID) const {
+Result<std::optional<VideoWorkspace>> VideoWorkspaces::findVideoWorkspace(std::uint64_t projectID) const {
+  std::optional<VideoWorkspace> original;
+  std::string unreadable;
   for (const auto& folder : TRY(foldersIn(videoWorkspaceRoot()))) {
     auto manifest = readVideoProjectManifest(folder);
-    if (manifest && isOf(*manifest, projectID, bridge_.config()->tenantID)) return VideoWorkspace{folder, *manifest};
-    if (manifest || manifest.error().is(errors::notFound)) continue;
-    bridge_.logf("[video] skipping workspace {}: unreadable project.json: {}", text::quote(folder.string()),
-                 manifest.error().text());
+    if (manifest && isOf(*manifest, projectID, bridge_.config()->tenantID)) {
+      VideoWorkspace found{folder, std::move(*manifest)};
+      if (!original || rankOf(found) < rankOf(*original)) original = std::move(found);
+    } else if (!manifest && !manifest.error().is(errors::notFound)) {
+      unreadable += fmt::format(" {}: {};", text::quote(folder.string()), manifest.error().text());
+    }
   }
-  return std::nullopt;
+  if (!original && !unreadable.empty()) {
+    bridge_.logf("[video] skipping workspaces with an unreadable project.json:{}", unreadable);
+  }
+  return original;
 }
 
-void VideoWorkspaces::remember(std::uint64_t projectID, const fs::path& folder) {
-  std::lock_guard lock(mutex_);
-  if (folder.empty()) {
-    known_.erase(projectID);
-  } else {
-    known_[projectID] = folder;
-  }
-}
-
-Result<fs::path> VideoWorkspaces::requireVideoWorkspace(std::uint64_t projectID) {
+Result<fs::path> VideoWorkspaces::requireVideoWorkspace(std::uint64_t projectID) const {
   auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(projectID));
   if (!found) return fail("no workspace found for video project {}", projectID);
   return found->folder;
 }
 
 std::optional<fs::path> VideoWorkspaces::findFor(http::ResponseWriter& reply, std::uint64_t projectID,
-                                                 std::string_view what) {
+                                                 std::string_view what) const {
   auto found = findVideoWorkspace(projectID);
   if (!found) {
     bridge_.logf("[video] {} workspace lookup for project {} failed: {}", what, projectID, found.error().text());
@@ -203,7 +197,6 @@ Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint
                                       .subdirs = videoWorkspaceSubdirs};
   TRY_IN("write project manifest",
          files::replace(folder / manifestName, json::encode(manifest, "\t"), 0644, files::Links::replace));
-  remember(projectID, folder);
   return Ensured{folder, true};
 }
 

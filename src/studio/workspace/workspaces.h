@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,19 +37,20 @@ struct VideoWorkspace {
 };
 
 // The folders in which the signed-in user's video projects lie. One is found by its project.json, whatever it is
-// called: users move, copy and rename them. Any thread may call; the agents' tools do so in processes of their own.
+// called: users move, copy and rename them. Nothing is remembered: the agents' tools, in processes of their own, find
+// the same one at any time. Any thread may call.
 class VideoWorkspaces {
  public:
   explicit VideoWorkspaces(Bridge& bridge) : bridge_(bridge) {}
 
   // None when the project has no folder here.
-  Result<std::optional<VideoWorkspace>> findVideoWorkspace(std::uint64_t projectID);
+  Result<std::optional<VideoWorkspace>> findVideoWorkspace(std::uint64_t projectID) const;
 
   // Fails without one, for those who can't go on then.
-  Result<fs::path> requireVideoWorkspace(std::uint64_t projectID);
+  Result<fs::path> requireVideoWorkspace(std::uint64_t projectID) const;
 
   // For a page's request: answers it when there is none. `what` names the request in the log.
-  std::optional<fs::path> findFor(http::ResponseWriter& reply, std::uint64_t projectID, std::string_view what);
+  std::optional<fs::path> findFor(http::ResponseWriter& reply, std::uint64_t projectID, std::string_view what) const;
 
   // Makes the folder when there is none, and what is missing in it. True when it is new.
   struct Ensured {
@@ -63,12 +62,7 @@ class VideoWorkspaces {
   Bridge& bridge() { return bridge_; }
 
  private:
-  Result<std::optional<VideoWorkspace>> search(std::uint64_t projectID) const;
-  void remember(std::uint64_t projectID, const fs::path& folder);
-
   Bridge& bridge_;
-  std::mutex mutex_;
-  std::map<std::uint64_t, fs::path> known_;  // as last found
 };
 
 Result<VideoProjectManifest> readVideoProjectManifest(const fs::path& folder);
