@@ -118,7 +118,7 @@ class Exchange {
 
 Result<ClientResponse> Exchange::run(const Context& context) {
   if (!handles_.usable()) return fail(at(Error("no memory or descriptor left for a call")));
-  if (!isLoopbackHost(url_.host)) proxy_ = proxyFor(context, fmt::format("{}://{}/", url_.scheme, server()));
+  if (!isLoopbackHost(url_.host)) proxy_ = proxyFor(context.within(5s), fmt::format("{}://{}/", url_.scheme, server()));
   TRY(setHeaders());
   setUp();
   if (request_.publicOnly && !proxy_.empty()) TRY(checkAddress(context));

@@ -43,14 +43,13 @@ Held<GProxyResolver> proxiesOfVariables() {
   auto direct = directHosts();
   if (direct == "*") return Held<GProxyResolver>(::g_simple_proxy_resolver_new("direct://", nullptr));
   Texts hosts(::g_strsplit_set(direct.c_str(), ", ", -1));
-  Held<GProxyResolver> proxies(
-      ::g_simple_proxy_resolver_new(forAll.empty() ? "direct://" : forAll.c_str(), hosts.get()));
+  Held<GProxyResolver> proxies(::g_simple_proxy_resolver_new("direct://", hosts.get()));
   auto set = [&](const char* scheme, const std::string& proxy) {
     if (!proxy.empty())
       ::g_simple_proxy_resolver_set_uri_proxy(G_SIMPLE_PROXY_RESOLVER(proxies.get()), scheme, proxy.c_str());
   };
-  set("http", plain);
-  set("https", secure);
+  set("http", plain.empty() ? forAll : plain);
+  set("https", secure.empty() ? forAll : secure);
   return proxies;
 }
 

@@ -102,7 +102,9 @@ void TranscriptionSession::transcribeOne(const Context& context, const Transcrib
   if (!segments && context.ended()) return;
   if (!segments) {
     log(*this, "channel {} segment [{},{}]ms failed: {}", said.channel, start, end, segments.error().text());
-    return emit(Lock(mutex_), said.event("status", "segment-error"));
+    Lock lock(mutex_);
+    emit(lock, said.event("status", "segment-error"));
+    return tellInOrder(lock);
   }
   auto timeOf = [&](double seconds) {
     return start + std::int64_t(std::clamp(seconds * 1000, 0.0, double(end - start)));

@@ -129,12 +129,16 @@ Result<> Turns::beginTurn(const Context& life, const Account& account, const std
     auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, body));
     TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
     announced->setProvider(std::move(provider));
-    return runner_.begin(life, std::move(announced), std::move(execution));
+    return runner_.begin(life, announced, std::move(execution));
   };
   auto begun = begin();
   bool isStopped = !begun && wanted.ended() && wanted.cause().is(stoppedByUser);
   if (!isStopped) return begun;
-  // The next turn tells the agent what the user has said here.
+  // The next turn tells the agent what the user has said here. An earlier one may still be ending.
+  for (const auto& earlier : runner_.live().of(account, sessionID)) {
+    if (earlier.requestID == body.requestID) break;
+    (void)awaitStop(life.within(runner_.limits().stopAnswer), store_, earlier);
+  }
   TRY(store_.beginTurn(at, body.requestID, userMessage(body.input, body.attachments)));
   return store_.completeTurn(at, body.requestID, "cancelled", {statusEvent("cancelled")});
 }

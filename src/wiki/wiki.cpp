@@ -122,11 +122,13 @@ Room Wiki::room() {
   room.answer("GET", "/local-models/embedding", http::with(&EmbeddingIndex::tellModel, embeddings_));
   room.answer("PUT", "/local-models/embedding", http::with(&EmbeddingIndex::chooseModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
+    Duration pause = 3s;
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
       auto began = Clock::now();
       sync(context, since);
-      bool brokeOff = Clock::now() - began > 10s;  // a line that was there is soon there again
-      if (!context.sleep(isUpToDate() ? 300s : brokeOff ? 3s : 60s)) return;
+      bool isDone = isUpToDate(), brokeOff = Clock::now() - began > 10s;  // a line that was there is soon there again
+      if (!context.sleep(isDone ? 300s : brokeOff ? pause : 60s)) return;
+      pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
     }
   });
   return room;

@@ -327,10 +327,17 @@ TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
   while (daemon.ask("GET", session).body.find("\"requestId\":\"a\"") == std::string::npos) std::this_thread::yield();
   std::jthread stop([&] { daemon.ask("POST", session + "/stop"); });
   agent->told(2);
-  auto lines = take(session, "r2");
+  std::vector<std::string> second;
+  std::jthread next([&] { second = take(session, "r2"); });
+  std::this_thread::sleep_for(20ms);
+  std::jthread again([&] { daemon.ask("POST", session + "/stop"); });
+  std::this_thread::sleep_for(20ms);
+  auto lines = take(session, "r3");
   agent->goOn();
-  ASSERT_FALSE(lines.empty()) << "refused";
+  next.join();
+  ASSERT_FALSE(lines.empty() || second.empty()) << "refused";
   EXPECT_EQ(lines.back(), "done completed");
+  EXPECT_THAT(second.back(), testing::StartsWith("done c"));  // the stop may have come before it
 }
 
 TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {

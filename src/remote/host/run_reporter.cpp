@@ -91,7 +91,7 @@ bool tellRunEnd(const Context& context, const Host& host, const AcceptedCommand&
     host.tellCommandEvents(context, accepted.command, events);
     if (context.ended()) return false;
     if (events.empty() || (isKnown && tries > 10)) return true;  // the rest it would refuse for ever
-    (void)context.sleep(host.pauseAfter(tries));
+    (void)context.sleep(host.pauseAfter(1) * std::min(tries, 300));  // the user may have switched this off for good
   }
 }
 
