@@ -78,6 +78,10 @@ Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view
   return Error(firstNonBlank({sanitizeText(error.text(), limit), otherwise}), error.kind());
 }
 
+bool isAboutBalance(std::string_view refusal) {
+  return text::lower(refusal).find("credit balance") != std::string::npos;
+}
+
 std::string firstNonBlank(std::initializer_list<std::string_view> texts) {
   for (auto text : texts) {
     if (auto trimmed = text::trim(text); !trimmed.empty()) return std::string(trimmed);

@@ -27,6 +27,9 @@ std::string sanitizeTextForWorkspace(std::string_view text, const runtime::Execu
 // An error as it may leave an adapter; `otherwise` when nothing of its text is left.
 Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise);
 
+// Whether a model service refuses for money. It does so with the status of a request that it doesn't take.
+bool isAboutBalance(std::string_view refusal);
+
 // The first that isn't blank, trimmed.
 std::string firstNonBlank(std::initializer_list<std::string_view> texts);
 

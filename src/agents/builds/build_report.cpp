@@ -27,7 +27,7 @@ std::string BuildReport::unfinished() const {
     open += fmt::format("\n- {}{}", what, text::isBlank(why) ? "" : fmt::format(" ({})", text::onOneLine(why)));
   };
   std::string_view end = stopReason == "time_limit" ? "The time is up" : "The build was stopped";
-  if (stopped) add(agentError.empty() ? end : agentError);
+  if (stopped) add(end, agentError);
   if (judgedCommit.empty()) {  // what was found before may have been mended since
     add("Nobody has tested and judged the last changes");
     return open;

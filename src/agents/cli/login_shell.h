@@ -24,7 +24,7 @@ class LoginShell {
   // Waits for the first answer, however slow the shell is, or for its failure. For whoever works with what it finds.
   void awaitFirst(const Context& context) {
     variables_.renew(Duration::max());
-    (void)first_.await(context);
+    (void)first_.await(context.within(times_.limit));
   }
 
   // Has it asked in any case, for the next ask() to wait for.

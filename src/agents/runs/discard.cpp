@@ -88,7 +88,8 @@ void removeSubmodules(Bridge& bridge, const Context& context, const RunRecord& r
   const auto modules = submodulesIn(context, worktree);
   auto hasOwnFiles = [&](const fs::path& module) {
     auto ignored = ignoredWorkIn(context, worktree / module);
-    return !ignored || !ignored->empty() || leadsOut(worktree, module);
+    bool hasPackages = !dependenciesIn(worktree / module).empty();  // nobody would bring them back
+    return !ignored || !ignored->empty() || hasPackages || leadsOut(worktree, module);
   };
   if (std::ranges::any_of(modules, hasOwnFiles)) return;
   for (const auto& module : modules) {
@@ -106,6 +107,9 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path&
   auto lost = worktreesFolder(*bridge.config()) / "lost";
   auto kept = lost / fmt::format("{}-{}", worktree.filename().string(), randomHex(4));
   auto files = TRY(ignoredWorkIn(context, worktree));
+  for (const auto& module : submodulesIn(context, worktree)) {
+    for (const auto& file : TRY(ignoredWorkIn(context, worktree / module))) files.push_back(module / file);
+  }
   for (const auto& file : files) {
     TRY(files::makeFolders((kept / file).parent_path(), 0755));
     std::error_code failed;

@@ -139,7 +139,8 @@ std::string uncommittedIn(const Config& config, const Context& context, const fs
   fs::create_directory(place->path() / "refs", failed);
   fs::create_directory_symlink(fs::path(*own) / "info", place->path() / "info", failed);  // files to be ignored
   if (!files::replace(place->path() / "HEAD", *head + "\n")) return all;
-  auto listed = gitRun(context.within(longest), folder, {"status", "--porcelain", "-z", "--no-renames"},
+  auto listed = gitRun(context.within(longest), folder,
+                       {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=normal"},
                        {{"GIT_DIR", place->path()},
                         {"GIT_WORK_TREE", module},
                         {"GIT_INDEX_FILE", fs::path(*own) / "index"},

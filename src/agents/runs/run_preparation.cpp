@@ -71,7 +71,7 @@ Result<> bringPackages(const Context& context, const RunRecord& run, const Packa
     report(fmt::format("{}: {}", what, text::join({missing.begin(), missing.end()}, ", ")));
   };
   if (!worksInCheckout(run)) {
-    tell("These submodules aren't checked out, as your checkout has no copy or the disk is nearly full",
+    tell("These submodules aren't checked out, as your checkout lacks the commit or the disk is nearly full",
          checkOutSubmodules(context, checkoutOf(context, run.workspace), run.worktreeDir));
   }
   tell("The disk is nearly full, so these packages weren't copied",

@@ -87,7 +87,10 @@ std::vector<std::string> runArguments(const ContainerEngine& engine, const Conta
   words.insert(words.end(), {"-w", plan.folder});
   for (const auto& [name, value] : plan.variables) words.insert(words.end(), {"-e", fmt::format("{}={}", name, value)});
   // Engines give a container the user's proxy, which can't reach this machine: the model is there.
-  for (const auto* name : {"no_proxy", "NO_PROXY"}) words.insert(words.end(), {"-e", name});
+  auto direct = Environment::ofThisProcess().get("no_proxy");
+  for (const auto* name : {"no_proxy", "NO_PROXY"}) {
+    words.insert(words.end(), {"-e", fmt::format("{}={}", name, direct.empty() ? hostName : direct)});
+  }
   // Podman knows the name already, and rejects the option.
   if (engine.program != "podman") words.push_back(fmt::format("--add-host={}:host-gateway", hostName));
   words.insert(words.end(), {engine.image, "sleep", "infinity"});

@@ -38,6 +38,7 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
   const auto& [users, own] = module;
   if (!isThere(users / ".git")) return fail("it isn't checked out");
   auto commit = TRY(gitAnswer(context, own.parent_path(), {"rev-parse", ":./" + own.filename().string()}));
+  TRY(gitAnswer(context, users, {"cat-file", "-e", commit + "^{commit}"}));  // or gigabytes are copied for nothing
   auto original = users / TRY(gitAnswer(context, users, {"rev-parse", "--git-common-dir"}));
   auto published = TRY(
       gitAnswer(context, users, {"for-each-ref", "--format=%(objectname) %(refname)", "refs/remotes", "refs/tags"}));
@@ -47,7 +48,7 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
   for (const auto* folder : {"objects", "refs"}) fs::create_directories(git / folder, failed);
   if (!copyFolder(context, module, {original / "objects", git / "objects"})) return fail("there is no room");
   fs::copy_file(original / "shallow", git / "shallow", failed);  // if it has its last commits only
-  TRY(files::replace(git / "packed-refs", published + "\n", 0644));
+  TRY(files::replace(git / "packed-refs", published.empty() ? "" : published + "\n", 0644));
   TRY(files::replace(git / "config", settingsAmong(context, original / "config", copiedSettings), 0644));
   TRY(files::replace(git / "HEAD", commit + "\n", 0644));
   // What the user's copy lacks stays away: there may be no network.

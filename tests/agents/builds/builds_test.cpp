@@ -278,7 +278,7 @@ TEST_F(BuildsTest, NameTheQuestionThatNobodyHasAnswered) {
   };
   auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
   const std::string reason = "Nobody has answered in time: May the agent run `vagrant up`?";
-  EXPECT_THAT(toldOf(ended), HasSubstr("This build isn't finished:\n- " + reason));
+  EXPECT_THAT(toldOf(ended), HasSubstr("This build isn't finished:\n- The time is up (" + reason + ")"));
   EXPECT_EQ(reportOf(ended)["agentError"], reason);
   EXPECT_EQ(ended.state, RunState::stopped);
 }

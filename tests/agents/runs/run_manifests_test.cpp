@@ -274,9 +274,13 @@ TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps)
   removeUnused(*user.bridge, user.patience, runs, worktrees / "run-2");
   EXPECT_TRUE(fs::is_empty(worktrees / "run-2/lib"));  // until the next turn
   EXPECT_TRUE(checkOutSubmodules(user.patience, user.repository, worktrees / "run-2").empty());
+  fs::create_directories(worktrees / "run-2/lib/.git/info");
+  user.write(worktrees / "run-2/lib/.git/info/exclude", "result\n");
+  user.write(worktrees / "run-2/lib/result", "the agent's");
   finish(*other, Time::now() - 15 * 24h);
   EXPECT_EQ(restored(), "run-1 done run-1\n3");
   EXPECT_EQ(user.read(module / "code"), "uncommitted");
+  EXPECT_EQ(user.read(fs::directory_iterator(worktrees / "lost")->path() / "lib/result"), "the agent's");
 
   EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");
   EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/run-1/" + commit}, user.repository / "lib"), commit);

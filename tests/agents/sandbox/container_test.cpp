@@ -3,6 +3,7 @@
 #include "agents/sandbox/preflight.h"
 #include "agents/turns/agent_driver.h"
 #include "engine.h"
+#include "fakes/variable.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;
@@ -33,6 +34,7 @@ class ContainerTest : public testing::Test {
     return value.substr(0, value.find(' '));
   }
 
+  fakes::Variable direct{"no_proxy", ""};
   fakes::Machine machine;
   FakeEngine docker{machine};
   const ContainerEngine engine{"docker", "image:1"};
@@ -48,7 +50,7 @@ TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
                   "--security-opt=no-new-privileges --pids-limit=512 --memory=4g "
                   "--cpus=2 --tmpfs=/tmp:rw,nosuid,nodev,size=512m --user agent "
                   "--mount type=bind,source={},target=/workspace --mount type=bind,\"source=/a,b\",target=/c,readonly "
-                  "-w /workspace -e A=1 -e no_proxy -e NO_PROXY "
+                  "-w /workspace -e A=1 -e no_proxy=host.docker.internal -e NO_PROXY=host.docker.internal "
                   "--add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
                   process(), work.string())));
   auto said = run(machine.patience, container->command({{"sh", "-c", "pwd; echo $KEY"}, {{"KEY", "s3cret"}}}));

@@ -87,9 +87,10 @@ class ClaudeOutput : public AgentOutput {
       return content;
     }
     if (event->type == "result") {
+      bool isRefused = event->errorStatus == 400 || event->errorStatus == 413;
       return {.text = said_ ? "" : paragraph(event->result),
               .answer = event->result,
-              .isRefused = event->errorStatus == 400 || event->errorStatus == 413};
+              .isRefused = isRefused && !isAboutBalance(event->result)};
     }
     return {};
   }

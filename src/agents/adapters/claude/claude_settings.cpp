@@ -42,6 +42,7 @@ ClaudeModelAccess ClaudeModelAccess::ofUser() {
   ClaudeModelAccess access;
   auto all = settingsIn(fileOfUser("settings.json"));
   for (const auto& [name, value] : settingsIn(all["env"].text)) access.variables[name] = textOf(value);
+  access.variables.erase("PATH");  // claude takes it by itself, once it has been found
   for (const auto* name : {"model", "modelOverrides"}) {
     if (all.contains(name)) access.settings[name] = all[name];
   }

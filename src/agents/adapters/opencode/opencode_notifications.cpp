@@ -111,8 +111,9 @@ void OpencodeTurn::onError(const Properties& event) {
     status_ = "cancelled";  // the answer to the prompt tells it
     return;
   }
-  auto status = read<TroubleData>(event.error.data).statusCode;
-  bool isRefused = status == 400 || status == 413 || event.error.name == "ContextOverflowError";
+  auto [status, reason] = read<TroubleData>(event.error.data);
+  bool isRefused = event.error.name == "ContextOverflowError" || status == 413 ||
+                   (status == 400 && !isAboutBalance(reason));
   events.emit("error", {.message = errorOf(event.error).text(),
                         .code = isRefused ? std::string(runtime::refusedByModel) : "opencode"});
   emitStatus("failed");
