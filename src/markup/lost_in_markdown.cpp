@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "markup/clean_emphasis.h"
+#include "markup/mend_markdown.h"
 #include "markup/editor_document.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
@@ -207,7 +207,7 @@ std::string counted(const std::string& name, int count) {
 std::optional<std::string> lostInMarkdown(std::string_view body) {
   auto document = readEditorDocument(body);
   if (!document) return {};
-  auto returned = readEditorDocument(markdownToEditor(cleanEmphasis(editorToMarkdown(body)), body));
+  auto returned = readEditorDocument(markdownToEditor(mendMarkdown(editorToMarkdown(body)), body));
   Inventory before(*document), after(*returned);
   if (before.form == after.form) return {};
 

@@ -6,7 +6,7 @@
 namespace pelora::markup {
 
 // Markdown as the JSON of an editor document. What a language model has written goes through
-// cleanEmphasis() first. `replaced` is the document that this one takes the place of, if any: editors
+// mendMarkdown() first. `replaced` is the document that this one takes the place of, if any: editors
 // differ in where they keep images.
 std::string markdownToEditor(std::string_view markdown, std::string_view replaced = {});
 

@@ -6,7 +6,7 @@
 #include "base/secrets.h"
 #include "base/times.h"
 #include "bridge/cloud.h"
-#include "markup/clean_emphasis.h"
+#include "markup/mend_markdown.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/lost_in_markdown.h"
 #include "markup/markdown_to_editor.h"
@@ -64,7 +64,7 @@ std::string versionOf(std::string_view markdown) { return "v" + toHex(sha256(mar
 
 Result<Written> Wiki::create(const Context& context, const NewDocument& document) {
   auto session = TRY(signedIn(bridge_));
-  const auto body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown));
+  const auto body = markup::markdownToEditor(markup::mendMarkdown(document.markdown));
   if (context.ended()) return fail(context.cause());
   auto change = lastChange(bridge_.database(), context).value_or(0);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
@@ -103,7 +103,7 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
   auto take = [](const Row& row) { return Written{row.number(0), versionOfBody(row.text(1))}; };
   TRY(bridge_.database().read(context, query, into(found, take)));
   if (found.empty()) return std::nullopt;
-  auto version = versionOfBody(markup::markdownToEditor(markup::cleanEmphasis(document.markdown)));
+  auto version = versionOfBody(markup::markdownToEditor(markup::mendMarkdown(document.markdown)));
   for (auto& one : found) {
     if (one.version == version) return std::move(one);
   }
@@ -123,7 +123,7 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   std::optional<std::string> body;
   Descriptor replacing;
   if (edit.markdown) {
-    auto clean = markup::cleanEmphasis(*edit.markdown);
+    auto clean = markup::mendMarkdown(*edit.markdown);
     replacing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
     auto replaced = TRY(textToReplace(context, session, edit));
     body = markup::markdownToEditor(clean, replaced);

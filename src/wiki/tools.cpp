@@ -3,7 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/json_object.h"
-#include "markup/clean_emphasis.h"
+#include "markup/mend_markdown.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "wiki/sync.h"
@@ -321,7 +321,7 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
   }
   if (!arguments.markdown) return fail("content_markdown is required");
   TRY_IN("content_markdown", checkLength(*arguments.markdown));
-  auto markdown = markup::cleanEmphasis(*arguments.markdown);
+  auto markdown = markup::mendMarkdown(*arguments.markdown);
   const auto proposal =
       json::encode(json::object("editProposal", true, "op", arguments.operation, "explanation", arguments.explanation,
                                 "contentMarkdown", markdown, "contentJson", markup::markdownToEditor(markdown)));

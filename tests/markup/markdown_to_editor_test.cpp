@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "markup/clean_emphasis.h"
+#include "markup/mend_markdown.h"
 #include "markup/editor_text.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/lost_in_markdown.h"
@@ -75,9 +75,26 @@ TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
       {"a**.b** c and more", "a.**b** c and more"},
   };
   for (auto [markdown, mended] : cases) {
-    EXPECT_EQ(cleanEmphasis(markdown), mended);
-    EXPECT_EQ(cleanEmphasis(mended), mended);
+    EXPECT_EQ(mendMarkdown(markdown), mended);
+    EXPECT_EQ(mendMarkdown(mended), mended);
   }
+}
+
+TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
+  const EditorCase cases[] = {
+      {"**Date:** 3 May\n**Place:** the large room on the second floor, Long Street 12, Berlin\nAna",
+       "**Date:** 3 May  \n**Place:** the large room on the second floor, Long Street 12, Berlin  \nAna\n"},
+      {"This text was filled in an editor, so that each of its lines is about\nas long as the others and ends where "
+       "the next word had no more room.\nIt is one paragraph.",
+       "This text was filled in an editor, so that each of its lines is about as long as the others and ends where the "
+       "next word had no more room. It is one paragraph.\n"},
+      {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
+       "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},
+      {"Prices:\n|a|b|\n|--|:-:|\n|1|2|", "Prices:\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n"},
+      {"> - Prices:\n>   |a|\n>   |---|\n>   |1|", "> - Prices:\n>\n>   | a |\n>   | --- |\n>   | 1 |\n"},
+      {"```\na\nb\n|a|\n|-|\n```", "```\na\nb\n|a|\n|-|\n```\n"},
+  };
+  for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(markdown))), kept);
 }
 
 TEST(MarkdownToEditor, LosesNoCellForWhichTheHeadHasNone) {
