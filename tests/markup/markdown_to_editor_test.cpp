@@ -145,6 +145,8 @@ TEST(EditorText, KeepsEveryWordInItsBlock) {
       {R"({"type":"doc","content":[{"type":"callout","attrs":{"text":"no"},"content":[{"type":"panel","content":)"
        R"([{"type":"text","text":"in"}]}]},{"type":"text","text":"out"}]})",
        "in\nout"},
+      {R"({"type":"doc","content":[{"type":"mention","attrs":{"id":"7","label":"Ömer"}},{"type":"text","text":" asks"}]})",
+       "@Ömer asks"},
       {R"({"type":"doc"})", ""},
       {"plain <b>text</b>", "plain <b>text</b>"},
       {R"({"name":"x"})", R"({"name":"x"})"},
