@@ -2,10 +2,10 @@
 
 #include <re2/re2.h>
 
-#include "markup/mend_markdown.h"
 #include "markup/editor_document.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
+#include "markup/mend_markdown.h"
 
 namespace pelora::markup {
 
@@ -204,11 +204,8 @@ std::string counted(const std::string& name, int count) {
 
 }  // namespace
 
-std::optional<std::string> lostInMarkdown(std::string_view body) {
-  auto document = readEditorDocument(body);
-  if (!document) return {};
-  auto returned = readEditorDocument(markdownToEditor(mendMarkdown(editorToMarkdown(body)), body));
-  Inventory before(*document), after(*returned);
+std::optional<std::string> lostInMarkdown(const EditorNode& document, const EditorStyle& style) {
+  Inventory before(document), after(toEditorDocument(mendMarkdown(editorToMarkdown(document)), style));
   if (before.form == after.form) return {};
 
   std::map<std::string, int> lost;

@@ -2,13 +2,15 @@
 
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace pelora::markup {
 
-// What would be gone from an editor document that somebody reads as Markdown and writes back, in a few
-// words for people: "2 mentions and a coloured text". Nothing when all of it returns. Spacing, ids and what
-// an editor writes by default don't count.
-std::optional<std::string> lostInMarkdown(std::string_view body);
+struct EditorNode;
+struct EditorStyle;
+
+// What would be gone from a document in this style that somebody reads as Markdown and writes back, in a few words for
+// people: "2 mentions and a coloured text". Nothing when all of it returns. Spacing, ids and what an editor writes by
+// default don't count.
+std::optional<std::string> lostInMarkdown(const EditorNode& document, const EditorStyle& style);
 
 }  // namespace pelora::markup

@@ -6,10 +6,10 @@
 #include "base/secrets.h"
 #include "base/times.h"
 #include "bridge/cloud.h"
-#include "markup/mend_markdown.h"
+#include "markup/edited_document.h"
 #include "markup/editor_to_markdown.h"
-#include "markup/lost_in_markdown.h"
 #include "markup/markdown_to_editor.h"
+#include "markup/mend_markdown.h"
 #include "wiki/document_writer.h"
 #include "wiki/wiki.h"
 
@@ -123,10 +123,14 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   std::optional<std::string> body;
   Descriptor replacing;
   if (edit.markdown) {
-    auto clean = markup::mendMarkdown(*edit.markdown);
     replacing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
     auto replaced = TRY(textToReplace(context, session, edit));
-    body = markup::markdownToEditor(clean, replaced);
+    auto edited = markup::editDocument(replaced, *edit.markdown);
+    if (edited.lost) {
+      return fail("document {} wasn't changed, because {} would be lost; leave the part that has it as it is", edit.id,
+                  *edited.lost);
+    }
+    body = std::move(edited.body);
   }
   auto reply =
       cloudPost(context, session, pathOf(edit.id),
@@ -140,7 +144,7 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
 }
 
 // The service takes whatever is written next, so this is asked just before. Fails when the present text isn't
-// the one that the writer has read, or when Markdown can't say all of it.
+// the one that the writer has read.
 Result<std::string> Wiki::textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit) {
   auto id = edit.id;
   auto present = TRY(fetchDocument(context, session, id));
@@ -155,10 +159,6 @@ Result<std::string> Wiki::textToReplace(const Context& context, const CloudSessi
   if (versionOfBody(body) != edit.version) {
     if (present) orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));
     return fail("document {} has changed since it was read; read it again", id);
-  }
-  if (auto lost = markup::lostInMarkdown(body)) {
-    return fail("the text of document {} can't be replaced, because {} would be lost; its title can still be changed",
-                id, *lost);
   }
   return body;
 }

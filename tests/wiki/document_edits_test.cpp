@@ -106,23 +106,26 @@ TEST_F(DocumentWrites, ANewTitleLeavesTheTextAlone) {
 }
 
 TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
-  auto document = [](const char* node) {
-    return fmt::format(R"({{"type":"doc","content":[{{"type":"paragraph","content":[{}]}}]}})", node);
+  auto document = [](const char* node, const char* day) {
+    return fmt::format(
+        R"({{"type":"doc","content":[{},{{"type":"paragraph","content":[{{"type":"text","text":"On {}."}}]}}]}})", node,
+        day);
   };
-  change(document(R"({"type":"text","text":"Ask "},{"type":"mention","attrs":{"id":"7","label":"Mara"}})"));
+  auto mention = R"({"type":"paragraph","content":[{"type":"mention","attrs":{"id":"7","label":"Mara"}}]})";
+  change(document(mention, "Friday"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(read(), "@Mara\n\nOn Friday.\n");
+  EXPECT_EQ(write("@Mara\n\nOn Monday."), done);
+  EXPECT_EQ(cloud.documents()[0].body, document(mention, "Monday"));
+
+  auto chart = R"({"type":"callout","content":[{"type":"paragraph","content":[{"type":"text","text":"Closed"}]}]})";
+  change(document(chart, "Friday"));
   ASSERT_TRUE(wiki.pass(context).documents);
   read();
-  EXPECT_EQ(write("Ask Tom."),
-            "error: the text of document 1 can't be replaced, because a mention would be lost; its title can still be "
-            "changed");
+  EXPECT_EQ(write("- Closed\n\nOn Monday."),
+            "error: document 1 wasn't changed, because a callout would be lost; leave the part that has it as it is");
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
-  EXPECT_NE(cloud.documents()[0].body.find("mention"), std::string::npos) << "a new title leaves the text alone";
-
-  change(document(R"({"type":"image","attrs":{"src":"https://a.test/b.png","alt":"Map"}})"));
-  ASSERT_TRUE(wiki.pass(context).documents);
-  auto text = read();
-  EXPECT_EQ(write("See " + text), done);
-  EXPECT_NE(cloud.documents()[0].body.find(R"("src":"https://a.test/b.png")"), std::string::npos);
+  EXPECT_EQ(cloud.documents()[0].body, document(chart, "Friday")) << "a new title leaves the text alone";
 }
 
 TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) {
