@@ -31,6 +31,11 @@ std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud:
 
 Error noSuchDocument(std::int64_t id) { return Error(fmt::format("there is no document {} in the wiki", id)); }
 
+Error mayBeWritten(const Error& answer, std::int64_t id) {
+  return Error(
+      fmt::format("{} - document {} may be changed all the same, so read it before you try again", answer.text(), id));
+}
+
 std::string versionOfBody(std::string_view body) { return versionOf(markup::editorToMarkdown(body)); }
 
 // Of two who have read the same text only one may replace it, and each agent has a process of its own. What they share
@@ -136,6 +141,15 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
       cloudPost(context, session, pathOf(edit.id),
                 json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
+  if (!reply && isLost(reply.error())) {
+    auto present = fetchDocument(bridge_.context().within(20s), session, edit.id);
+    if (!present || !*present) return fail(mayBeWritten(reply.error(), edit.id));
+    Written found{edit.id, body ? versionOfBody((*present)->body) : ""};
+    bool isWritten =
+        (!edit.title || edit.title == (*present)->title) && (!body || found.version == versionOfBody(*body));
+    orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(**present)));
+    return isWritten ? Result<Written>(std::move(found)) : fail(mayBeWritten(reply.error(), edit.id));
+  }
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
   orLog(offlineCopy, storeChange(bridge_.database(), Context(), session.account,

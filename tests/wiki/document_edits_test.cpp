@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/json_object.h"
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
@@ -191,6 +192,24 @@ TEST_F(DocumentWrites, ADocumentWhoseCreationWasNotAnsweredIsFound) {
   }
   cloud.replace(std::string(product::cloud::documents), fakes::answers(403, R"({"error":"not here"})"));
   EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}), "error: HTTP 403: not here");
+}
+
+TEST_F(DocumentWrites, AChangeThatWasNotAnsweredMayBeThere) {
+  std::string text;
+  for (bool isMade : {true, false}) {
+    text = "Before.";
+    cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
+      if (request.method == "GET") return http::writeJSON(reply, 200, json::object("ID", 1, "Body", text));
+      if (isMade) text = json::Value::parse(request.body().value_or("{}"))["Body"];
+      http::writeText(reply, 504, "");
+    });
+    EXPECT_TRUE(storeChange(bridge->database(), context, accountOf(*bridge->config()), {.id = 1, .body = text}));
+    read();
+    auto answer = write("After.");
+    EXPECT_EQ(answer, isMade ? done
+                             : "error: HTTP 504 - document 1 may be changed all the same, so read it before you try "
+                               "again");
+  }
 }
 
 TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
