@@ -11,6 +11,8 @@ namespace pelora::markup {
 template <class IsSame>
 std::vector<std::pair<int, int>> commonSequence(int first, int second, IsSame isSame) {
   constexpr int most = 1000;
+  int end = -1, endLead = 0, sameEnd = 0;
+  while (first > 0 && second > 0 && isSame(first - 1, second - 1)) --first, --second, ++sameEnd;
   // How far one gets in the first list with so many differences, for each lead that it can have over the second.
   std::vector<std::vector<int>> reached;
   auto reach = [&](int differences, int lead) {
@@ -21,7 +23,6 @@ std::vector<std::pair<int, int>> commonSequence(int first, int second, IsSame is
     if (differences == 0) return 0;
     return std::max(reach(differences - 1, lead + 1), reach(differences - 1, lead - 1) + 1);
   };
-  int end = -1, endLead = 0;
   for (int differences = 0; end < 0; ++differences) {
     reached.emplace_back(std::size_t(2 * differences + 1), -1);
     for (int lead = -differences; lead <= differences; lead += 2) {
@@ -41,6 +42,7 @@ std::vector<std::pair<int, int>> commonSequence(int first, int second, IsSame is
     place -= isOfSecond ? 0 : 1;
   }
   std::reverse(pairs.begin(), pairs.end());
+  for (int i = 0; i < sameEnd; ++i) pairs.emplace_back(first + i, second + i);
   return pairs;
 }
 

@@ -31,14 +31,19 @@ std::string_view kindOf(const EditorNode& node) {
 
 bool isLine(const EditorNode& node) { return kindOf(node) == "paragraph"; }
 
-// Whether Markdown tells only what stands in a block, as with a callout.
+// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks.
+bool hasForm(const EditorNode& node) {
+  return text::isOneOf(kindOf(node), {"paragraph", "bulletList", "listItem", "blockquote", "codeBlock",
+                                      "horizontalRule", "table", "tableRow", "tableCell", "image"});
+}
 bool isBox(const EditorNode& node) {
-  static constexpr std::string_view known[] = {"paragraph", "bulletList",     "listItem", "blockquote",
-                                               "codeBlock", "horizontalRule", "table",    "image"};
-  auto isText = [](auto& part) { return text::isOneOf(part.type, {"text", "hardBreak", "mention", "image"}); };
-  const auto& content = node.content;
-  return !text::isOneOf(kindOf(node), known) && !content.empty() &&
-         std::none_of(content.begin(), content.end(), isText);
+  auto isBlock = [](auto& part) { return hasForm(part) ? part.type != "image" : isBox(part); };
+  return !hasForm(node) && std::any_of(node.content.begin(), node.content.end(), isBlock);
+}
+
+// Whether a block comes back from Markdown as what it is: a list in a cell becomes lines.
+bool returns(const EditorNode& before, const EditorNode& seen) {
+  return hasForm(before) ? kindOf(before) == kindOf(seen) : isLine(seen);
 }
 
 // A part of a document, and what became of it on its way through Markdown.
@@ -84,8 +89,8 @@ EditorNode withRest(const EditorNode& before, const EditorNode& seen, EditorNode
       if (std::none_of(seen.marks.begin(), seen.marks.end(), isSame)) written.marks.push_back(mark);
     }
   }
-  if (!written.text.empty() || kindOf(seen) != kindOf(written)) return written;
-  if (seen.type == written.type) written.type = before.type;
+  if (!written.text.empty() || kindOf(seen) != kindOf(written) || !returns(before, seen)) return written;
+  if (seen.type == written.type || seen.type != before.type) written.type = before.type;
   for (const auto& [name, value] : before.attrs.items()) {
     if (!seen.attrs.contains(name) && !written.attrs.contains(name)) written.attrs[name] = value;
   }
@@ -130,7 +135,7 @@ std::vector<Word> wordsOf(const Nodes& content) {
     for (std::size_t at = 0, end = 0; at < text.size(); at = end) {
       while (end < text.size() && isWordPart(text[end])) ++end;
       end = std::max(end, at + 1);
-      auto word = node;
+      EditorNode word{.type = node.type, .attrs = node.attrs, .marks = node.marks};
       if (!node.text.empty()) word.text = text.substr(at, end - at);
       words.push_back({begin + at, begin + end, std::move(word)});
     }
@@ -170,8 +175,8 @@ std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Node
     auto place = next > 0 ? placeOf(was[next - 1].end - 1) + 1 : 0;
     const Word* model = nullptr;  // what is new is marked as what it replaces, or stands in
     if (next < std::size_t(keptWord)) {
-      model = &was[next];
-      place = placeOf(model->begin);
+      place = placeOf(was[next].begin);
+      for (auto i = next; i < std::size_t(keptWord) && (!model || model->node.text == " "); ++i) model = &was[i];
     } else if (next > 0 && next < was.size() && old.nodes[placeOf(was[next].begin)] == old.nodes[place - 1]) {
       model = &was[next];
     }
@@ -209,8 +214,6 @@ class Editing {
 
   // The blocks of `before` with what was changed in them on the way to `written`.
   Nodes editBlocks(const Nodes& before, Nodes written) {
-    // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
-    auto isEmpty = [](auto& node) { return node.type == "paragraph" && node.content.empty(); };
     std::erase_if(written, isEmpty);
     std::vector<Part> parts;
     addParts(before, {}, written, parts);
@@ -224,6 +227,9 @@ class Editing {
   std::optional<std::string> lost() const { return lostInMarkdown({.type = "doc", .content = unclear_}, style_); }
 
  private:
+  // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
+  static bool isEmpty(const EditorNode& node) { return node.type == "paragraph" && node.content.empty(); }
+
   void addParts(const Nodes& blocks, const std::vector<const EditorNode*>& boxes, Nodes& written,
                 std::vector<Part>& parts) {
     for (const auto& block : blocks) {
@@ -243,8 +249,9 @@ class Editing {
   }
 
   Nodes seenOf(const EditorNode& block) const {
-    auto markdown = editorToMarkdown(EditorNode{.type = "doc", .content = {block}});
-    return markdown.empty() ? Nodes() : read(markdown);
+    auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {block}}));
+    std::erase_if(seen, isEmpty);
+    return seen;
   }
 
   // Has the first stand for all of them, where they stand in a row.
@@ -351,8 +358,8 @@ class Editing {
   }
 
   std::optional<Nodes> editContent(const EditorNode& before, const EditorNode& seen, const EditorNode& written) {
+    if (!returns(before, seen)) return {};
     if (isLine(seen)) return editLine(before.content, seen.content, written.content);
-    if (kindOf(before) != kindOf(seen)) return {};
     if (seen.type == "codeBlock") return written.content;
     if (seen.type == "blockquote" || kindOf(seen) == "listItem") return editBlocks(before.content, written.content);
     // A table's empty head is left out in Markdown.
@@ -362,6 +369,7 @@ class Editing {
     bool hasNewHead = unseen > 0 && written.content[0].content[0].type == "tableHeader";
     if (unseen > 0 && !hasNewHead) parts.push_back({&before.content[0]});
     for (std::size_t i = 0; i < seen.content.size(); ++i) {
+      if (!returns(before.content[unseen + i], seen.content[i])) return {};
       parts.push_back({&before.content[unseen + i], {}, seen.content[i]});
     }
     return edit(parts, written.content);
@@ -379,16 +387,23 @@ class Editing {
     return node;
   }
 
-  // What is new stands in the boxes that both its neighbours stand in.
+  // What is new stands in the boxes that both its neighbours stand in. Where these take only other boxes, as columns do,
+  // it stands beside the neighbour that is deeper in them.
   static Nodes inBoxes(std::vector<std::pair<EditorNode, const Part*>> parts) {
     std::vector<std::vector<const EditorNode*>> boxes;
     for (auto part = parts.begin(); part != parts.end(); ++part) {
       auto next = std::find_if(part, parts.end(), [](auto& part) { return part.second; });
-      boxes.push_back(next == parts.end() ? std::vector<const EditorNode*>() : next->second->boxes);
-      if (next == part) continue;
-      auto& own = boxes.back();
-      auto before = boxes.size() > 1 ? boxes[boxes.size() - 2] : std::vector<const EditorNode*>();
-      own.erase(std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first, own.end());
+      auto own = next == parts.end() ? std::vector<const EditorNode*>() : next->second->boxes;
+      if (next != part) {
+        auto before = boxes.empty() ? std::vector<const EditorNode*>() : boxes.back();
+        auto& deeper = before.size() >= own.size() ? before : own;
+        auto shared = std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first - own.begin();
+        bool takesBlocks = shared == 0 || std::any_of(deeper[shared - 1]->content.begin(),
+                                                      deeper[shared - 1]->content.end(), hasForm);
+        if (takesBlocks) deeper.resize(std::size_t(shared));
+        own = deeper;
+      }
+      boxes.push_back(std::move(own));
     }
     EditorNode root;
     std::vector<const EditorNode*> open;
@@ -418,8 +433,13 @@ EditedDocument editDocument(std::string_view body, std::string_view markdown) {
   auto before = readEditorDocument(body);
   if (!before) return {markdownToEditor(mendMarkdown(markdown)), {}};
   Editing editing(*before);
-  before->content = editing.editBlocks(before->content, editing.read(markdown));
-  return {json::encode(*before), editing.lost()};
+  EditorNode edited = *before, written{.type = "doc", .content = editing.read(markdown)};
+  edited.content = editing.editBlocks(before->content, written.content);
+  // Whatever became of the parts, people must find what was written.
+  EditorNode shown{.type = "doc", .content = editing.read(editorToMarkdown(edited))};
+  if (!lostBetween(written, shown)) return {json::encode(edited), editing.lost()};
+  const EditorStyle style(*before);
+  return {json::encode(toEditorDocument(mendMarkdown(markdown), style)), lostInMarkdown(*before, style)};
 }
 
 }  // namespace pelora::markup

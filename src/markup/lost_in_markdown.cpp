@@ -204,8 +204,8 @@ std::string counted(const std::string& name, int count) {
 
 }  // namespace
 
-std::optional<std::string> lostInMarkdown(const EditorNode& document, const EditorStyle& style) {
-  Inventory before(document), after(toEditorDocument(mendMarkdown(editorToMarkdown(document)), style));
+std::optional<std::string> lostBetween(const EditorNode& document, const EditorNode& other) {
+  Inventory before(document), after(other);
   if (before.form == after.form) return {};
 
   std::map<std::string, int> lost;
@@ -223,6 +223,10 @@ std::optional<std::string> lostInMarkdown(const EditorNode& document, const Edit
   auto last = std::move(parts.back());
   parts.pop_back();
   return parts.empty() ? last : text::join(parts, ", ") + " and " + last;
+}
+
+std::optional<std::string> lostInMarkdown(const EditorNode& document, const EditorStyle& style) {
+  return lostBetween(document, toEditorDocument(mendMarkdown(editorToMarkdown(document)), style));
 }
 
 }  // namespace pelora::markup

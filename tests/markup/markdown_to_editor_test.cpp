@@ -250,6 +250,35 @@ TEST(EditedDocument, KeepsWhatMarkdownCannotSayWhereThatIsClear) {
   EXPECT_EQ(editDocument("plain text", "new").body, markdownToEditor("new"));
 }
 
+// Where a document can't take the change as it stands, people must find what was written, or nothing is changed.
+TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
+  struct {
+    const char *blocks, *from, *to, *expected;
+    std::optional<std::string> lost = {};
+  } const cases[] = {
+      {R"({"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})",
+       "a", "b",
+       R"({"type":"paragraph","content":[{"type":"text","text":"b"}]},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})"},
+      {R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]})",
+       "b", "c",
+       R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"c"}]}]})"},
+      {R"({"type":"columns","content":[{"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]}]},)"
+       R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})",
+       "a\n", "a\n\n***\n",
+       R"({"type":"columns","content":[{"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"horizontalRule"}]},)"
+       R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"bulletList","content":)"
+       R"([{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"a 5"}]}]}]}]}]}]})",
+       "5", "6", "", "a list and a list item"},
+  };
+  for (const auto& [blocks, from, to, expected, lost] : cases) {
+    auto document = fmt::format(R"({{"type":"doc","content":[{}]}})", blocks);
+    auto edited = editDocument(document, text::replaceAll(editorToMarkdown(document), from, to));
+    EXPECT_EQ(edited.lost, lost) << blocks;
+    EXPECT_TRUE(lost || edited.body == fmt::format(R"({{"type":"doc","content":[{}]}})", expected)) << edited.body;
+  }
+}
+
 // Beside the words there are marks, nodes and attributes. What an editor writes for no reason is no loss.
 TEST(LostInMarkdown, NamesWhatWouldNotReturn) {
   struct {
