@@ -387,8 +387,8 @@ class Editing {
     return node;
   }
 
-  // What is new stands in the boxes that both its neighbours stand in. Where these take only other boxes, as columns do,
-  // it stands beside the neighbour that is deeper in them.
+  // What is new stands in the boxes that both its neighbours stand in. Where these take only other boxes, as columns
+  // do, it stands beside the neighbour that is deeper in them.
   static Nodes inBoxes(std::vector<std::pair<EditorNode, const Part*>> parts) {
     std::vector<std::vector<const EditorNode*>> boxes;
     for (auto part = parts.begin(); part != parts.end(); ++part) {
@@ -398,8 +398,8 @@ class Editing {
         auto before = boxes.empty() ? std::vector<const EditorNode*>() : boxes.back();
         auto& deeper = before.size() >= own.size() ? before : own;
         auto shared = std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first - own.begin();
-        bool takesBlocks = shared == 0 || std::any_of(deeper[shared - 1]->content.begin(),
-                                                      deeper[shared - 1]->content.end(), hasForm);
+        bool takesBlocks =
+            shared == 0 || std::any_of(deeper[shared - 1]->content.begin(), deeper[shared - 1]->content.end(), hasForm);
         if (takesBlocks) deeper.resize(std::size_t(shared));
         own = deeper;
       }
@@ -432,6 +432,7 @@ class Editing {
 EditedDocument editDocument(std::string_view body, std::string_view markdown) {
   auto before = readEditorDocument(body);
   if (!before) return {markdownToEditor(mendMarkdown(markdown)), {}};
+  if (markdown == editorToMarkdown(*before)) return {std::string(body), {}};
   Editing editing(*before);
   EditorNode edited = *before, written{.type = "doc", .content = editing.read(markdown)};
   edited.content = editing.editBlocks(before->content, written.content);
