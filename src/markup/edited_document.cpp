@@ -216,7 +216,7 @@ class Editing {
   Nodes editBlocks(const Nodes& before, Nodes written) {
     std::erase_if(written, isEmpty);
     std::vector<Part> parts;
-    addParts(before, {}, written, parts);
+    addParts(before, {}, parts);
     auto blocks = edit(parts, std::move(written));
     bool wantsParagraph = blocks.empty() || (!before.empty() && isLine(before[0]) && !isLine(blocks[0]));
     if (wantsParagraph) blocks.insert(blocks.begin(), {.type = "paragraph"});
@@ -230,17 +230,16 @@ class Editing {
   // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
   static bool isEmpty(const EditorNode& node) { return node.type == "paragraph" && node.content.empty(); }
 
-  void addParts(const Nodes& blocks, const std::vector<const EditorNode*>& boxes, Nodes& written,
-                std::vector<Part>& parts) {
+  void addParts(const Nodes& blocks, const std::vector<const EditorNode*>& boxes, std::vector<Part>& parts) {
     for (const auto& block : blocks) {
       if (isBox(block)) {
         auto inner = boxes;
         inner.push_back(&block);
-        addParts(block.content, inner, written, parts);
+        addParts(block.content, inner, parts);
         continue;
       }
       auto seen = seenOf(block);
-      if (seen.size() > 1 && !joinIn(written, seen)) {
+      if (seen.size() > 1) {
         unclear_.push_back(block);
       } else {
         parts.push_back({&block, boxes, seen.empty() ? std::nullopt : std::optional(std::move(seen[0]))});
@@ -252,15 +251,6 @@ class Editing {
     auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {block}}));
     std::erase_if(seen, isEmpty);
     return seen;
-  }
-
-  // Has the first stand for all of them, where they stand in a row.
-  static bool joinIn(Nodes& written, const Nodes& seen) {
-    auto isSame = [](auto& a, auto& b) { return json::encode(a) == json::encode(b); };
-    auto found = std::search(written.begin(), written.end(), seen.begin(), seen.end(), isSame);
-    if (found == written.end()) return false;
-    written.erase(found + 1, found + std::ptrdiff_t(seen.size()));
-    return true;
   }
 
   Nodes edit(const std::vector<Part>& parts, Nodes written) {
