@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -44,11 +45,30 @@ inline std::string codeOf(const EditorNode& block) {
   return code;
 }
 
+// What a mention shows; empty for anything else.
+inline std::string mentionedIn(const EditorNode& node) {
+  if (node.type != "mention") return {};
+  for (const char* name : {"label", "id"}) {
+    auto value = node.attrs.find(name);
+    if (value != node.attrs.end() && value->is_string() && *value != "") return '@' + value->get<std::string>();
+  }
+  return "@";
+}
+
 // Nothing when the body is no such document: older ones are plain text.
 inline std::optional<EditorNode> readEditorDocument(std::string_view body) {
   auto document = json::decode<EditorNode>(body);
   bool isDocument = document && (document->type == "doc" || (!document->type.empty() && !document->content.empty()));
   return isDocument ? std::optional(std::move(*document)) : std::nullopt;
 }
+
+// What a document has of its editor and its people, and Markdown doesn't tell.
+struct EditorStyle {
+  EditorStyle() = default;
+  explicit EditorStyle(const EditorNode& document);
+
+  bool imagesInText = false;                    // or between the paragraphs
+  std::map<std::string, json::Value> mentions;  // the attributes by what is shown; null where two show the same
+};
 
 }  // namespace pelora::markup

@@ -35,6 +35,8 @@ class TextReader {
       } else if (name == "text" && first == '"') {
         json_.readText(piece_);
         text_ += piece_;
+      } else if (name == "attrs" && first == '{') {
+        readLabel();
       } else if (name == "content" && first == '[') {
         json_.readList([&] { readNode(); });
         hasBlocks_ = true;
@@ -44,7 +46,18 @@ class TextReader {
       }
     });
     if (type == "hardBreak") endLine();
+    if (type == "mention") text_ += label_;
     return type;
+  }
+
+  // Whom a mention names.
+  void readLabel() {
+    label_.clear();
+    json_.readObject([&](std::string_view name) {
+      if (name != "label" || json_.peek() != '"') return void(json_.skip());
+      json_.readText(piece_);
+      label_ = '@' + piece_;
+    });
   }
 
   void endLine() {
@@ -52,7 +65,7 @@ class TextReader {
   }
 
   json::Reader json_;
-  std::string text_, piece_;
+  std::string text_, piece_, label_;
   bool hasBlocks_ = false;
 };
 

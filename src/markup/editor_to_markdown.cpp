@@ -51,8 +51,7 @@ class DocumentConverter {
     } else if (node.type == "image") {
       writeImage(node);
     } else if (node.type == "mention") {
-      auto name = textAt(node.attrs, "label");
-      writer_.text('@' + (name.empty() ? textAt(node.attrs, "id") : name), marksOf(node));
+      writer_.text(mentionedIn(node), marksOf(node));
     } else if (node.type == "heading") {
       writer_.beginHeading(numberAt(node.attrs, "level", 1));
       writeContent(node);
@@ -133,7 +132,9 @@ class DocumentConverter {
 
 std::string editorToMarkdown(std::string_view body) {
   auto document = readEditorDocument(body);
-  return document ? DocumentConverter().convert(*document) : std::string(body);
+  return document ? editorToMarkdown(*document) : std::string(body);
 }
+
+std::string editorToMarkdown(const EditorNode& document) { return DocumentConverter().convert(document); }
 
 }  // namespace pelora::markup

@@ -2,10 +2,10 @@
 
 #include <re2/re2.h>
 
-#include "markup/clean_emphasis.h"
 #include "markup/editor_document.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
+#include "markup/mend_markdown.h"
 
 namespace pelora::markup {
 
@@ -204,11 +204,8 @@ std::string counted(const std::string& name, int count) {
 
 }  // namespace
 
-std::optional<std::string> lostInMarkdown(std::string_view body) {
-  auto document = readEditorDocument(body);
-  if (!document) return {};
-  auto returned = readEditorDocument(markdownToEditor(cleanEmphasis(editorToMarkdown(body)), body));
-  Inventory before(*document), after(*returned);
+std::optional<std::string> lostBetween(const EditorNode& document, const EditorNode& other) {
+  Inventory before(document), after(other);
   if (before.form == after.form) return {};
 
   std::map<std::string, int> lost;
@@ -226,6 +223,10 @@ std::optional<std::string> lostInMarkdown(std::string_view body) {
   auto last = std::move(parts.back());
   parts.pop_back();
   return parts.empty() ? last : text::join(parts, ", ") + " and " + last;
+}
+
+std::optional<std::string> lostInMarkdown(const EditorNode& document, const EditorStyle& style) {
+  return lostBetween(document, toEditorDocument(mendMarkdown(editorToMarkdown(document)), style));
 }
 
 }  // namespace pelora::markup

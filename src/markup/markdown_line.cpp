@@ -218,7 +218,7 @@ class LineWriter {
     const auto& [text, marks] = pieces_[index];
     if (text == "\n") {
       while (out_.ends_with(' ') || out_.ends_with('\t')) out_.pop_back();
-      out_ += "  \n";
+      out_ += out_.ends_with('\n') ? "<br>" : "  \n";  // an empty line would end the paragraph
     } else if (marks.written) {
       out_ += text;
     } else if (marks.code) {

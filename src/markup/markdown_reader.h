@@ -14,9 +14,9 @@ inline constexpr unsigned markdownDialect =
 
 // Reads Markdown and calls the reader's enterBlock, leaveBlock, enterSpan, leaveSpan and text.
 template <class Reader>
-void readMarkdown(std::string_view markdown, Reader& reader) {
+void readMarkdown(std::string_view markdown, Reader& reader, unsigned dialect = markdownDialect) {
   MD_PARSER parser{};
-  parser.flags = markdownDialect;
+  parser.flags = dialect;
   parser.enter_block = [](MD_BLOCKTYPE type, void* detail, void* self) {
     static_cast<Reader*>(self)->enterBlock(type, detail);
     return 0;

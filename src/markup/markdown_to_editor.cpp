@@ -377,21 +377,78 @@ class EditorBuilder {
   bool implied_ = false, inCell_ = false;
 };
 
-// Whether the editor that wrote a document keeps images in paragraphs, not between them.
 bool hasImageInText(const EditorNode& node) {
   bool isText = node.type == "paragraph" || node.type == "heading";
   return std::any_of(node.content.begin(), node.content.end(),
                      [&](auto& part) { return part.type == "image" ? isText : hasImageInText(part); });
 }
 
+void findMentions(const EditorNode& node, std::map<std::string, json::Value>& mentions) {
+  for (const auto& part : node.content) findMentions(part, mentions);
+  if (node.type != "mention") return;
+  auto [known, isNew] = mentions.emplace(mentionedIn(node), node.attrs);
+  if (!isNew && known->second != node.attrs) known->second = nullptr;
+}
+
+bool isWordPart(std::string_view character) {
+  return !character.empty() && (std::isalnum(static_cast<unsigned char>(character[0])) || character[0] & 0x80);
+}
+
+// Cuts a text at those whom it mentions.
+std::vector<EditorNode> withMentions(EditorNode part, const std::map<std::string, json::Value>& mentions) {
+  std::vector<EditorNode> parts;
+  const std::string text = std::move(part.text);
+  auto add = [&](std::size_t begin, std::size_t end) {
+    if (begin == end) return;
+    parts.push_back({.type = part.type, .marks = part.marks, .text = text.substr(begin, end - begin)});
+  };
+  std::size_t done = 0;
+  for (auto at = text.find('@'); at != text.npos; at = text.find('@', at + 1)) {
+    auto isHere = [&](const auto& mention) {
+      const auto& [name, attributes] = mention;
+      return text.compare(at, name.size(), name) == 0 && !isWordPart(std::string_view(text).substr(at + name.size()));
+    };
+    auto mention = std::find_if(mentions.rbegin(), mentions.rend(), isHere);  // "@Ana Li" comes before "@Ana"
+    bool isAddress = at > 0 && isWordPart(std::string_view(text).substr(at - 1, 1));
+    if (isAddress || mention == mentions.rend() || mention->second.is_null()) continue;
+    add(done, at);
+    parts.push_back({.type = "mention", .attrs = mention->second, .marks = part.marks});
+    done = at + mention->first.size();
+  }
+  add(done, text.size());
+  return parts;
+}
+
 }  // namespace
 
-std::string markdownToEditor(std::string_view given, std::string_view replaced) {
-  auto source = withWideTables(given);
-  auto before = readEditorDocument(replaced);
-  EditorBuilder builder(source, before && hasImageInText(*before));
-  readMarkdown(source.markdown, builder);
-  return json::encode(builder.take());
+EditorStyle::EditorStyle(const EditorNode& document) : imagesInText(hasImageInText(document)) {
+  findMentions(document, mentions);
 }
+
+void restoreMentions(EditorNode& node, const EditorStyle& style) {
+  if (node.type == "codeBlock" || style.mentions.empty()) return;
+  std::vector<EditorNode> content;
+  for (auto& part : node.content) {
+    restoreMentions(part, style);
+    auto isCode = [](auto& mark) { return mark.type == "code"; };
+    if (part.text.find('@') == std::string::npos || std::any_of(part.marks.begin(), part.marks.end(), isCode)) {
+      content.push_back(std::move(part));
+    } else {
+      for (auto& piece : withMentions(std::move(part), style.mentions)) content.push_back(std::move(piece));
+    }
+  }
+  node.content = std::move(content);
+}
+
+EditorNode toEditorDocument(std::string_view markdown, const EditorStyle& style) {
+  auto source = withWideTables(markdown);
+  EditorBuilder builder(source, style.imagesInText);
+  readMarkdown(source.markdown, builder);
+  auto document = builder.take();
+  restoreMentions(document, style);
+  return document;
+}
+
+std::string markdownToEditor(std::string_view markdown) { return json::encode(toEditorDocument(markdown, {})); }
 
 }  // namespace pelora::markup

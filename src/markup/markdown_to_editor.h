@@ -5,9 +5,16 @@
 
 namespace pelora::markup {
 
-// Markdown as the JSON of an editor document. What a language model has written goes through
-// cleanEmphasis() first. `replaced` is the document that this one takes the place of, if any: editors
-// differ in where they keep images.
-std::string markdownToEditor(std::string_view markdown, std::string_view replaced = {});
+struct EditorNode;
+struct EditorStyle;
+
+// Markdown as the JSON of an editor document. What a language model has written goes through mendMarkdown() first.
+std::string markdownToEditor(std::string_view markdown);
+
+// The same as a tree, in the style of a document whose place it takes.
+EditorNode toEditorDocument(std::string_view markdown, const EditorStyle& style);
+
+// Turns "@Ana" back into a mention where that is clear.
+void restoreMentions(EditorNode& node, const EditorStyle& style);
 
 }  // namespace pelora::markup

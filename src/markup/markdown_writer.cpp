@@ -46,7 +46,7 @@ void MarkdownWriter::image(std::string_view address, std::string_view descriptio
 void MarkdownWriter::lineBreak() {
   if (line_.empty()) return;
   bool isSecond = line_.back().text == "\n", isThird = isSecond && line_[line_.size() - 2].text == "\n";
-  if (isSecond && !inCell_) return endBlock();
+  if (isSecond && !inCell_ && !exact_) return endBlock();
   if (!isSecond || (exact_ && !isThird)) line_.push_back({"\n", {}});
 }
 

@@ -6,10 +6,10 @@
 #include "base/secrets.h"
 #include "base/times.h"
 #include "bridge/cloud.h"
-#include "markup/clean_emphasis.h"
+#include "markup/edited_document.h"
 #include "markup/editor_to_markdown.h"
-#include "markup/lost_in_markdown.h"
 #include "markup/markdown_to_editor.h"
+#include "markup/mend_markdown.h"
 #include "wiki/document_writer.h"
 #include "wiki/wiki.h"
 
@@ -30,6 +30,11 @@ std::string now() { return Time::now().wholeSecond().text(); }
 std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud::documents, id); }
 
 Error noSuchDocument(std::int64_t id) { return Error(fmt::format("there is no document {} in the wiki", id)); }
+
+Error mayBeWritten(const Error& answer, std::int64_t id) {
+  return Error(
+      fmt::format("{} - document {} may be changed all the same, so read it before you try again", answer.text(), id));
+}
 
 std::string versionOfBody(std::string_view body) { return versionOf(markup::editorToMarkdown(body)); }
 
@@ -64,7 +69,7 @@ std::string versionOf(std::string_view markdown) { return "v" + toHex(sha256(mar
 
 Result<Written> Wiki::create(const Context& context, const NewDocument& document) {
   auto session = TRY(signedIn(bridge_));
-  const auto body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown));
+  const auto body = markup::markdownToEditor(markup::mendMarkdown(document.markdown));
   if (context.ended()) return fail(context.cause());
   auto change = lastChange(bridge_.database(), context).value_or(0);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
@@ -103,7 +108,7 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
   auto take = [](const Row& row) { return Written{row.number(0), versionOfBody(row.text(1))}; };
   TRY(bridge_.database().read(context, query, into(found, take)));
   if (found.empty()) return std::nullopt;
-  auto version = versionOfBody(markup::markdownToEditor(markup::cleanEmphasis(document.markdown)));
+  auto version = versionOfBody(markup::markdownToEditor(markup::mendMarkdown(document.markdown)));
   for (auto& one : found) {
     if (one.version == version) return std::move(one);
   }
@@ -123,15 +128,28 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   std::optional<std::string> body;
   Descriptor replacing;
   if (edit.markdown) {
-    auto clean = markup::cleanEmphasis(*edit.markdown);
     replacing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
     auto replaced = TRY(textToReplace(context, session, edit));
-    body = markup::markdownToEditor(clean, replaced);
+    auto edited = markup::editDocument(replaced, *edit.markdown);
+    if (edited.lost) {
+      return fail("document {} wasn't changed, because {} would be lost; leave the part that has it as it is", edit.id,
+                  *edited.lost);
+    }
+    body = std::move(edited.body);
   }
   auto reply =
       cloudPost(context, session, pathOf(edit.id),
                 json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
+  if (!reply && isLost(reply.error())) {
+    auto present = fetchDocument(bridge_.context().within(20s), session, edit.id);
+    if (!present || !*present) return fail(mayBeWritten(reply.error(), edit.id));
+    Written found{edit.id, body ? versionOfBody((*present)->body) : ""};
+    bool isWritten =
+        (!edit.title || edit.title == (*present)->title) && (!body || found.version == versionOfBody(*body));
+    orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(**present)));
+    return isWritten ? Result<Written>(std::move(found)) : fail(mayBeWritten(reply.error(), edit.id));
+  }
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
   orLog(offlineCopy, storeChange(bridge_.database(), Context(), session.account,
@@ -140,7 +158,7 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
 }
 
 // The service takes whatever is written next, so this is asked just before. Fails when the present text isn't
-// the one that the writer has read, or when Markdown can't say all of it.
+// the one that the writer has read.
 Result<std::string> Wiki::textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit) {
   auto id = edit.id;
   auto present = TRY(fetchDocument(context, session, id));
@@ -155,10 +173,6 @@ Result<std::string> Wiki::textToReplace(const Context& context, const CloudSessi
   if (versionOfBody(body) != edit.version) {
     if (present) orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));
     return fail("document {} has changed since it was read; read it again", id);
-  }
-  if (auto lost = markup::lostInMarkdown(body)) {
-    return fail("the text of document {} can't be replaced, because {} would be lost; its title can still be changed",
-                id, *lost);
   }
   return body;
 }

@@ -133,15 +133,21 @@ Database::Step firstCopies() {
   return statements;
 }
 
+// Earlier releases left out whom a document mentions. Its text is read anew up to this row; see prepareSearch().
+Database::Step unreadMentions() {
+  return {"CREATE TABLE IF NOT EXISTS unread_mentions (last_row INTEGER NOT NULL)",
+          "INSERT INTO unread_mentions SELECT row_id FROM documents ORDER BY row_id DESC LIMIT 1"};
+}
+
 }  // namespace
 
 Database::Schema schema() {
   std::vector<std::string_view> copies(std::begin(copiedTables), std::end(copiedTables));
-  copies.push_back("whole_titles");
+  copies.insert(copies.end(), {"whole_titles", "unread_mentions"});
   return {.room = "wiki",
           .steps = {firstMessages()},
           .copies = std::move(copies),
-          .copySteps = {firstCopies()},
+          .copySteps = {firstCopies(), unreadMentions()},
           .refilled = {"documents_fts"}};
 }
 

@@ -3,9 +3,9 @@
 #include <re2/re2.h>
 
 #include "base/json_object.h"
-#include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
+#include "markup/mend_markdown.h"
 #include "wiki/sync.h"
 #include "wiki/web_search.h"
 
@@ -275,7 +275,8 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   auto found = wiki.read(context, arguments.id);
   if (!found && found.error().is(errors::notFound)) {
     auto missing = TRY(wiki.whatIsMissing(context));
-    if (!missing.empty()) return fail("{}. {}", found.error().text(), missing);
+    if (missing.empty()) return fail("there is no document {} in the wiki that this user may read", arguments.id.value);
+    return fail("{}. {}", found.error().text(), missing);
   }
   auto stored = TRY(std::move(found));
   auto markdown = markup::editorToMarkdown(stored.body);
@@ -321,7 +322,7 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
   }
   if (!arguments.markdown) return fail("content_markdown is required");
   TRY_IN("content_markdown", checkLength(*arguments.markdown));
-  auto markdown = markup::cleanEmphasis(*arguments.markdown);
+  auto markdown = markup::mendMarkdown(*arguments.markdown);
   const auto proposal =
       json::encode(json::object("editProposal", true, "op", arguments.operation, "explanation", arguments.explanation,
                                 "contentMarkdown", markdown, "contentJson", markup::markdownToEditor(markdown)));
@@ -353,8 +354,10 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
     TRY(checkSpace(wiki, context, document.spaceID));
   }
   auto written = TRY(wiki.create(context, document));
-  return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},
-                    {json::encode(json::object("id", written.id))});
+  return textResult(
+      {fmt::format("Document {} created. Its version is {}. Only its author sees it until it is published.", written.id,
+                   written.version)},
+      {json::encode(json::object("id", written.id))});
 }
 
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {

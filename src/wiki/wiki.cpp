@@ -109,7 +109,7 @@ Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embedding
       embeddings_(bridge, embeddings),
       passes_(bridge),
       refilled_(bridge.context(), "search index", [this](const Context& context) -> Result<bool> {
-        orLog(context, "search index", refillSearch(bridge_.database(), context));
+        orLog(context, "search index", prepareSearch(bridge_.database(), context));
         return true;
       }) {}
 
@@ -175,7 +175,7 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
 
 // Where it doesn't, the missing documents are added to the index from here on.
 Result<bool> Wiki::isSearchable(const Context& context) {
-  if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
+  if (TRY(isSearchPrepared(bridge_.database(), context))) return true;
   refilled_.renew();
   return false;
 }

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "markup/clean_emphasis.h"
+#include "base/text.h"
+#include "markup/edited_document.h"
+#include "markup/editor_document.h"
 #include "markup/editor_text.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/lost_in_markdown.h"
+#include "markup/mend_markdown.h"
 
 namespace pelora::markup {
 namespace {
@@ -75,9 +78,26 @@ TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
       {"a**.b** c and more", "a.**b** c and more"},
   };
   for (auto [markdown, mended] : cases) {
-    EXPECT_EQ(cleanEmphasis(markdown), mended);
-    EXPECT_EQ(cleanEmphasis(mended), mended);
+    EXPECT_EQ(mendMarkdown(markdown), mended);
+    EXPECT_EQ(mendMarkdown(mended), mended);
   }
+}
+
+TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
+  const EditorCase cases[] = {
+      {"**Date:** 3 May\n**Place:** the large room on the second floor, Long Street 12, Berlin\nAna",
+       "**Date:** 3 May  \n**Place:** the large room on the second floor, Long Street 12, Berlin  \nAna\n"},
+      {"This text was filled in an editor, so that each of its lines is about\nas long as the others and ends where "
+       "the next word had no more room.\nIt is one paragraph.",
+       "This text was filled in an editor, so that each of its lines is about as long as the others and ends where the "
+       "next word had no more room. It is one paragraph.\n"},
+      {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
+       "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},
+      {"Prices:\n|a|b|\n|--|:-:|\n|1|2|", "Prices:\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n"},
+      {"> - Prices:\n>   |a|\n>   |---|\n>   |1|", "> - Prices:\n>\n>   | a |\n>   | --- |\n>   | 1 |\n"},
+      {"```\na\nb\n|a|\n|-|\n```", "```\na\nb\n|a|\n|-|\n```\n"},
+  };
+  for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(markdown))), kept);
 }
 
 TEST(MarkdownToEditor, LosesNoCellForWhichTheHeadHasNone) {
@@ -128,6 +148,8 @@ TEST(EditorText, KeepsEveryWordInItsBlock) {
       {R"({"type":"doc","content":[{"type":"callout","attrs":{"text":"no"},"content":[{"type":"panel","content":)"
        R"([{"type":"text","text":"in"}]}]},{"type":"text","text":"out"}]})",
        "in\nout"},
+      {R"({"type":"doc","content":[{"type":"mention","attrs":{"id":"7","label":"Ömer"}},{"type":"text","text":" asks"}]})",
+       "@Ömer asks"},
       {R"({"type":"doc"})", ""},
       {"plain <b>text</b>", "plain <b>text</b>"},
       {R"({"name":"x"})", R"({"name":"x"})"},
@@ -165,6 +187,98 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
   }
 }
 
+// A page with what Markdown can't say, as the editor writes it.
+constexpr std::string_view richPage =
+    R"({"type":"doc","content":[{"type":"heading","attrs":{"level":1,"textAlign":"center"},"content":[{"type":"text","text":"Prices 95"}]},)"
+    R"({"type":"paragraph","content":[{"type":"text","text":"Ask "},{"type":"mention","attrs":{"id":"7","label":"Ömer Çelik"}},)"
+    R"({"type":"text","text":"s team, "},{"type":"text","marks":[{"type":"underline"}],"text":"not 95 € "},{"type":"dateChip","attrs":{"day":3}},)"
+    R"({"type":"hardBreak"},{"type":"hardBreak"},{"type":"text","marks":[{"type":"bold"},{"type":"textStyle","attrs":{"color":"red"}}],"text":"but 95"}]},)"
+    R"({"type":"paragraph"},{"type":"videoEmbed","attrs":{"src":"a"}},)"
+    R"({"type":"callout","attrs":{"kind":"note"},"content":[{"type":"paragraph","content":[{"type":"text","text":"From 95 on"}]},)"
+    R"({"type":"taskList","content":[{"type":"taskItem","attrs":{"checked":true},"content":[{"type":"paragraph","content":[{"type":"text",)"
+    R"("marks":[{"type":"highlight"}],"text":"Tell 95"}]},{"type":"bulletList","content":[{"type":"listItem","content":[{"type":"paragraph",)"
+    R"("attrs":{"textAlign":"right"},"content":[{"type":"text","text":"b 95"}]}]}]}]}]}]},)"
+    R"({"type":"image","attrs":{"src":"b.png","width":300}},{"type":"codeBlock","content":[{"type":"text","text":"x = 95"}]},)"
+    R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colwidth":[120]},"content":[{"type":"paragraph",)"
+    R"("content":[{"type":"text","text":"Hour"}]}]}]},{"type":"tableRow","content":[{"type":"tableCell","attrs":{"colwidth":[120]},"content":)"
+    R"([{"type":"paragraph","content":[{"type":"text","text":"95 €"}]}]}]}]}]})";
+
+TEST(EditedDocument, ChangesNothingElse) {
+  auto markdown = editorToMarkdown(richPage);
+  for (const char* price : {"95", "98", "1.105,50"}) {
+    auto [body, lost] = editDocument(richPage, text::replaceAll(markdown, "95", price));
+    EXPECT_EQ(body, text::replaceAll(std::string(richPage), "95", price));
+    EXPECT_EQ(lost, std::nullopt);
+  }
+}
+
+TEST(EditedDocument, KeepsWhatMarkdownCannotSayWhereThatIsClear) {
+  struct {
+    const char *from, *to;          // in Markdown
+    const char *expected, *absent;  // in the document
+    std::optional<std::string> lost = {};
+  } const cases[] = {
+      {"Ask @Ömer Çeliks team, ", "",
+       R"({"type":"paragraph","content":[{"type":"text","marks":[{"type":"underline"}],"text":"not 95 € "},)",
+       "mention"},
+      {"Ask @Ömer Çeliks team, ",
+       "Tell @Ömer Çelik: ", R"("text":"Tell "},{"type":"mention","attrs":{"id":"7","label":"Ömer Çelik"}},)", "team"},
+      {"@Ömer Çelik", "@Ömer Demir", R"("text":"Ask @Ömer Demirs team, ")", "mention"},
+      {"| 95 € |\n", "| 95 € |\n| 99 € |\n\nWith @Ömer Çelik.\n",
+       R"({"type":"text","text":"With "},{"type":"mention","attrs":{"id":"7","label":"Ömer Çelik"}})", "@Ömer"},
+      {"From 95 on\n", "From 95 on\n\nNew\n",
+       R"("text":"From 95 on"}]},{"type":"paragraph","content":[{"type":"text","text":"New"}]},{"type":"taskList")",
+       "nothing"},
+      {"# Prices 95\n", "New\n\n## Prices of 95\n",
+       R"([{"type":"paragraph","content":[{"type":"text","text":"New"}]},{"type":"heading","attrs":{"level":2,"textAlign":"center"})",
+       "nothing"},
+      {"From 95 on\n", "1. From 95 on\n", "orderedList", "nothing", "a callout"},
+  };
+  for (const auto& [from, to, expected, absent, lost] : cases) {
+    auto edited = editDocument(richPage, text::replaceAll(editorToMarkdown(richPage), from, to));
+    EXPECT_NE(edited.body.find(expected), std::string::npos) << to << edited.body;
+    EXPECT_EQ(edited.body.find(absent), std::string::npos) << to << edited.body;
+    EXPECT_EQ(edited.lost, lost) << to;
+  }
+  // What has moved or is written anew altogether.
+  auto markdown = editorToMarkdown(richPage), first = markdown.substr(0, markdown.find("\n\n") + 2);
+  auto [moved, lost] = editDocument(richPage, markdown.substr(first.size()) + "\n" + first);
+  EXPECT_TRUE(moved.ends_with(
+      R"({"type":"heading","attrs":{"level":1,"textAlign":"center"},"content":[{"type":"text","text":"Prices 95"}]}]})"));
+  EXPECT_EQ(lost, std::nullopt);
+  EXPECT_EQ(editDocument(richPage, "Closed.").lost, std::nullopt);
+  EXPECT_EQ(editDocument("plain text", "new").body, markdownToEditor("new"));
+}
+
+// Where a document can't take the change as it stands, people must find what was written, or nothing is changed.
+TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
+  struct {
+    const char *blocks, *from, *to, *expected;
+    std::optional<std::string> lost = {};
+  } const cases[] = {
+      {R"({"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})",
+       "a", "b",
+       R"({"type":"paragraph","content":[{"type":"text","text":"b"}]},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})"},
+      {R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]})",
+       "b", "c",
+       R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"c"}]}]})"},
+      {R"({"type":"columns","content":[{"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]}]},)"
+       R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})",
+       "a\n", "a\n\n***\n",
+       R"({"type":"columns","content":[{"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"horizontalRule"}]},)"
+       R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"bulletList","content":)"
+       R"([{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"a 5"}]}]}]}]}]}]})",
+       "5", "6", "", "a list and a list item"},
+  };
+  for (const auto& [blocks, from, to, expected, lost] : cases) {
+    auto document = fmt::format(R"({{"type":"doc","content":[{}]}})", blocks);
+    auto edited = editDocument(document, text::replaceAll(editorToMarkdown(document), from, to));
+    EXPECT_EQ(edited.lost, lost) << blocks;
+    EXPECT_TRUE(lost || edited.body == fmt::format(R"({{"type":"doc","content":[{}]}})", expected)) << edited.body;
+  }
+}
+
 // Beside the words there are marks, nodes and attributes. What an editor writes for no reason is no loss.
 TEST(LostInMarkdown, NamesWhatWouldNotReturn) {
   struct {
@@ -181,7 +295,7 @@ TEST(LostInMarkdown, NamesWhatWouldNotReturn) {
       {R"({"type":"paragraph","content":[{"type":"image","attrs":{"alt":null,"src":"a.png","width":null}}]})", nullptr},
       {R"({"type":"paragraph","content":[{"type":"mention","attrs":{"id":"5","label":"Ann"}},{"type":"text","text":" and "},)"
        R"({"type":"mention","attrs":{"id":"6","label":"Bob"}},{"type":"text","marks":[{"type":"textStyle","attrs":{"color":"red"}}],"text":" c"}]})",
-       "a coloured text and 2 mentions"},
+       "a coloured text"},
       {R"({"type":"heading","attrs":{"level":2,"textAlign":"center"},"content":[{"type":"text","marks":[{"type":"underline"}],"text":"a"}]},)"
        R"({"type":"videoEmbed","attrs":{"src":"b"}},{"type":"image","attrs":{"src":"c","width":300}},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})",
        "an alignment, an image, an underlined text and more"},
@@ -190,10 +304,10 @@ TEST(LostInMarkdown, NamesWhatWouldNotReturn) {
        "a merged cell"},
   };
   for (auto [blocks, lost] : cases) {
-    auto phrase = lostInMarkdown(fmt::format(R"({{"type":"doc","content":[{}]}})", blocks));
+    auto document = *readEditorDocument(fmt::format(R"({{"type":"doc","content":[{}]}})", blocks));
+    auto phrase = lostInMarkdown(document, EditorStyle(document));
     EXPECT_EQ(phrase, lost ? std::optional<std::string>(lost) : std::nullopt) << blocks;
   }
-  EXPECT_EQ(lostInMarkdown("plain text"), std::nullopt);
 }
 
 }  // namespace

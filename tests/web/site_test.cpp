@@ -4,7 +4,7 @@
 
 #include "base/files.h"
 #include "http/message.h"
-#include "markup/clean_emphasis.h"
+#include "markup/mend_markdown.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "shell/web/app_scheme.h"
@@ -22,7 +22,7 @@ void answer(WebKitURISchemeRequest* request, std::string_view content, std::stri
 
 // What a document's Markdown has become once it is read again.
 std::string stored(std::string_view markdown) {
-  return markup::editorToMarkdown(markup::markdownToEditor(markup::cleanEmphasis(markdown)));
+  return markup::editorToMarkdown(markup::markdownToEditor(markup::mendMarkdown(markdown)));
 }
 
 void serve(WebKitURISchemeRequest* request, gpointer) {

@@ -177,6 +177,7 @@ TEST(Schema, BringsFilesWithoutNumbersUpToDate) {
     EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
     run("DROP TABLE wiki_step_1");
     run("DROP TABLE wiki_copies_step_1");
+    run("DROP TABLE wiki_copies_step_2");
   }
 }
 

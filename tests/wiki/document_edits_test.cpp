@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/json_object.h"
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
@@ -106,23 +107,26 @@ TEST_F(DocumentWrites, ANewTitleLeavesTheTextAlone) {
 }
 
 TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
-  auto document = [](const char* node) {
-    return fmt::format(R"({{"type":"doc","content":[{{"type":"paragraph","content":[{}]}}]}})", node);
+  auto document = [](const char* node, const char* day) {
+    return fmt::format(
+        R"({{"type":"doc","content":[{},{{"type":"paragraph","content":[{{"type":"text","text":"On {}."}}]}}]}})", node,
+        day);
   };
-  change(document(R"({"type":"text","text":"Ask "},{"type":"mention","attrs":{"id":"7","label":"Mara"}})"));
+  auto mention = R"({"type":"paragraph","content":[{"type":"mention","attrs":{"id":"7","label":"Mara"}}]})";
+  change(document(mention, "Friday"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(read(), "@Mara\n\nOn Friday.\n");
+  EXPECT_EQ(write("@Mara\n\nOn Monday."), done);
+  EXPECT_EQ(cloud.documents()[0].body, document(mention, "Monday"));
+
+  auto chart = R"({"type":"callout","content":[{"type":"paragraph","content":[{"type":"text","text":"Closed"}]}]})";
+  change(document(chart, "Friday"));
   ASSERT_TRUE(wiki.pass(context).documents);
   read();
-  EXPECT_EQ(write("Ask Tom."),
-            "error: the text of document 1 can't be replaced, because a mention would be lost; its title can still be "
-            "changed");
+  EXPECT_EQ(write("- Closed\n\nOn Monday."),
+            "error: document 1 wasn't changed, because a callout would be lost; leave the part that has it as it is");
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
-  EXPECT_NE(cloud.documents()[0].body.find("mention"), std::string::npos) << "a new title leaves the text alone";
-
-  change(document(R"({"type":"image","attrs":{"src":"https://a.test/b.png","alt":"Map"}})"));
-  ASSERT_TRUE(wiki.pass(context).documents);
-  auto text = read();
-  EXPECT_EQ(write("See " + text), done);
-  EXPECT_NE(cloud.documents()[0].body.find(R"("src":"https://a.test/b.png")"), std::string::npos);
+  EXPECT_EQ(cloud.documents()[0].body, document(chart, "Friday")) << "a new title leaves the text alone";
 }
 
 TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) {
@@ -188,6 +192,24 @@ TEST_F(DocumentWrites, ADocumentWhoseCreationWasNotAnsweredIsFound) {
   }
   cloud.replace(std::string(product::cloud::documents), fakes::answers(403, R"({"error":"not here"})"));
   EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}), "error: HTTP 403: not here");
+}
+
+TEST_F(DocumentWrites, AChangeThatWasNotAnsweredMayBeThere) {
+  std::string text;
+  for (bool isMade : {true, false}) {
+    text = "Before.";
+    cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
+      if (request.method == "GET") return http::writeJSON(reply, 200, json::object("ID", 1, "Body", text));
+      if (isMade) text = json::Value::parse(request.body().value_or("{}"))["Body"];
+      http::writeText(reply, 504, "");
+    });
+    EXPECT_TRUE(storeChange(bridge->database(), context, accountOf(*bridge->config()), {.id = 1, .body = text}));
+    read();
+    auto answer = write("After.");
+    EXPECT_EQ(answer, isMade ? done
+                             : "error: HTTP 504 - document 1 may be changed all the same, so read it before you try "
+                               "again");
+  }
 }
 
 TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {

@@ -200,21 +200,39 @@ TEST_F(WikiTest, ADamagedIndexGetsItsDocumentsBackBitByBit) {
   auto& database = bridge->database();
   ASSERT_TRUE(database.run({"UPDATE documents_fts_data SET block = x'ffffffffffffffff'"}));
   EXPECT_EQ(idsOf(*wiki.search(context, "log7", 0)), (Ids{}));
-  EXPECT_EQ(hasAllDocuments(database, context), false);
+  EXPECT_EQ(isSearchPrepared(database, context), false);
 
   documents.erase(documents.begin() + 4);
   documents.front().title = "Journal";
   documents.push_back(page(601, "Log601"));
   sync(documents);
-  EXPECT_EQ(hasAllDocuments(database, context), false);
-  EXPECT_TRUE(refillSearch(database, context));
+  EXPECT_EQ(isSearchPrepared(database, context), false);
+  EXPECT_TRUE(prepareSearch(database, context));
   const std::pair<const char*, Ids> cases[] = {
       {"log7", {7}}, {"log1", {}}, {"journal", {1}}, {"log5", {}}, {"log601", {601}}};
   for (const auto& [word, ids] : cases)
     EXPECT_EQ(idsOf(*wiki.search(context, word + std::string("."), 0)), ids) << word;
   sync({});
-  EXPECT_EQ(hasAllDocuments(database, context), true);
+  EXPECT_EQ(isSearchPrepared(database, context), true);
   EXPECT_TRUE(database.run({"INSERT INTO documents_fts (documents_fts, rank) VALUES ('integrity-check', 1)"}));
+}
+
+TEST_F(WikiTest, AnEarlierReleasesTextsGetWhomTheyMention) {
+  std::vector<Document> documents;
+  for (int id = 1; id <= 500; ++id) {
+    auto body = R"({"type":"doc","content":[{"type":"mention","attrs":{"id":"7","label":"Mara"}}]})";
+    documents.push_back(page(id, "Plan", id % 2 == 0 ? body : "Text"));
+  }
+  sync(documents);
+  EXPECT_EQ(wiki.search(context, "mara", 500)->size(), 250u);
+  auto& database = bridge->database();
+  ASSERT_TRUE(database.run({"UPDATE documents SET body_text = '' WHERE id % 2 = 0"}));
+  const auto step = schema().copySteps.back();
+  for (const auto& statement : step) ASSERT_TRUE(database.run({statement}));
+  EXPECT_EQ(isSearchPrepared(database, context), false);
+  EXPECT_TRUE(prepareSearch(database, context));
+  EXPECT_EQ(isSearchPrepared(database, context), true);
+  EXPECT_EQ(wiki.search(context, "mara", 500)->size(), 250u);
 }
 
 }  // namespace

@@ -48,7 +48,7 @@ version: v5d68a79bb32d
 ---
 
 Use a std::vector<int> & co.)"},
-      {"pelora_read_doc", {{"id", 9}}, "error: document 9 not found in local cache - sync may be pending"},
+      {"pelora_read_doc", {{"id", 9}}, "error: there is no document 9 in the wiki that this user may read"},
   };
   for (const auto& [name, arguments, answer] : cases) EXPECT_EQ(tool(name, arguments), answer);
   EXPECT_EQ(document(2), json::Value::parse(

@@ -1,0 +1,436 @@
+#include "markup/edited_document.h"
+
+#include <set>
+
+#include "base/text.h"
+#include "markup/common_sequence.h"
+#include "markup/editor_document.h"
+#include "markup/editor_to_markdown.h"
+#include "markup/lost_in_markdown.h"
+#include "markup/markdown_to_editor.h"
+#include "markup/mend_markdown.h"
+
+namespace pelora::markup {
+
+namespace {
+
+using Nodes = std::vector<EditorNode>;
+
+// Nodes of one kind can take each other's place.
+std::string_view kindOf(const EditorNode& node) {
+  static constexpr std::pair<std::string_view, std::string_view> kinds[] = {{"heading", "paragraph"},
+                                                                            {"orderedList", "bulletList"},
+                                                                            {"taskList", "bulletList"},
+                                                                            {"taskItem", "listItem"},
+                                                                            {"tableHeader", "tableCell"}};
+  for (auto [type, kind] : kinds) {
+    if (node.type == type) return kind;
+  }
+  return node.type;
+}
+
+bool isLine(const EditorNode& node) { return kindOf(node) == "paragraph"; }
+
+// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks.
+bool hasForm(const EditorNode& node) {
+  return text::isOneOf(kindOf(node), {"paragraph", "bulletList", "listItem", "blockquote", "codeBlock",
+                                      "horizontalRule", "table", "tableRow", "tableCell", "image"});
+}
+bool isBox(const EditorNode& node) {
+  auto isBlock = [](auto& part) { return hasForm(part) ? part.type != "image" : isBox(part); };
+  return !hasForm(node) && std::any_of(node.content.begin(), node.content.end(), isBlock);
+}
+
+// Whether a block comes back from Markdown as what it is: a list in a cell becomes lines.
+bool returns(const EditorNode& before, const EditorNode& seen) {
+  return hasForm(before) ? kindOf(before) == kindOf(seen) : isLine(seen);
+}
+
+// A part of a document, and what became of it on its way through Markdown.
+struct Part {
+  const EditorNode* node;
+  std::vector<const EditorNode*> boxes = {};  // that it stands in, from the outermost
+  std::optional<EditorNode> seen = {};        // none: Markdown doesn't show it
+};
+
+// The words of a node, each as often as it is there.
+using Words = std::multiset<std::string>;
+
+void addWords(const EditorNode& node, Words& words) {
+  for (std::string_view rest = node.text; !rest.empty();) {
+    auto word = rest.substr(0, rest.find_first_of(" \t\n"));
+    if (!word.empty()) words.emplace(word);
+    rest.remove_prefix(std::min(word.size() + 1, rest.size()));
+  }
+  if (node.content.empty() && node.text.empty()) words.insert(json::encode(node));  // as an image
+  for (const auto& part : node.content) addWords(part, words);
+}
+
+Words wordsOf(const EditorNode& node) {
+  Words words;
+  addWords(node, words);
+  return words;
+}
+
+// Whether at least half of the words are among the others.
+bool areMostlyIn(const Words& words, const Words& others) {
+  std::vector<std::string_view> common;
+  std::set_intersection(words.begin(), words.end(), others.begin(), others.end(), std::back_inserter(common));
+  return common.size() * 2 >= words.size();
+}
+
+// `written` with what `before` has beyond `seen`, in whose place it was written.
+EditorNode withRest(const EditorNode& before, const EditorNode& seen, EditorNode written) {
+  if (seen.marks.size() == written.marks.size() && json::encode(seen.marks) == json::encode(written.marks)) {
+    written.marks = before.marks;
+  } else {
+    for (const auto& mark : before.marks) {
+      auto isSame = [&](auto& other) { return other.type == mark.type; };
+      if (std::none_of(seen.marks.begin(), seen.marks.end(), isSame)) written.marks.push_back(mark);
+    }
+  }
+  if (!written.text.empty() || kindOf(seen) != kindOf(written) || !returns(before, seen)) return written;
+  if (seen.type == written.type || seen.type != before.type) written.type = before.type;
+  for (const auto& [name, value] : before.attrs.items()) {
+    if (!seen.attrs.contains(name) && !written.attrs.contains(name)) written.attrs[name] = value;
+  }
+  return written;
+}
+
+// What a line shows, and which of its nodes each byte is of.
+struct Line {
+  std::string text;
+  std::vector<std::size_t> nodes;
+};
+
+// What a node shows; a sign of its own for a thing.
+std::string textOf(const EditorNode& node) {
+  auto text = node.text + mentionedIn(node);
+  if (!text.empty()) return text;
+  return node.type == "hardBreak" ? "\n" : node.type == "image" ? "\1" : "\2";
+}
+
+Line lineOf(const Nodes& content) {
+  Line line;
+  for (std::size_t i = 0; i < content.size(); ++i) {
+    line.text += textOf(content[i]);
+    line.nodes.resize(line.text.size(), i);
+  }
+  return line;
+}
+
+// A word, a blank or a sign, with its marks.
+struct Word {
+  std::size_t begin, end;
+  EditorNode node;
+  std::string key = json::encode(node);
+};
+
+std::vector<Word> wordsOf(const Nodes& content) {
+  auto isWordPart = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c & 0x80; };
+  std::vector<Word> words;
+  std::size_t begin = 0;
+  for (const auto& node : content) {
+    const auto text = textOf(node);
+    for (std::size_t at = 0, end = 0; at < text.size(); at = end) {
+      while (end < text.size() && isWordPart(text[end])) ++end;
+      end = std::max(end, at + 1);
+      EditorNode word{.type = node.type, .attrs = node.attrs, .marks = node.marks};
+      if (!node.text.empty()) word.text = text.substr(at, end - at);
+      words.push_back({begin + at, begin + end, std::move(word)});
+    }
+    begin += text.size();
+  }
+  return words;
+}
+
+void append(Nodes& line, EditorNode node) {
+  bool joins = !line.empty() && line.back().type == "text" && node.type == "text" &&
+               json::encode(line.back().marks) == json::encode(node.marks);
+  if (joins) {
+    line.back().text += node.text;
+  } else {
+    line.push_back(std::move(node));
+  }
+}
+
+// The line that people have, without what was removed from the `seen` one, and with what was added. Nothing when it
+// isn't clear where that is.
+std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
+  const auto old = lineOf(before), shown = lineOf(seen);
+  const auto places = commonSequence(int(old.text.size()), int(shown.text.size()), [&](int a, int b) {
+    return old.text[std::size_t(a)] == shown.text[std::size_t(b)];
+  });
+  if (places.size() < shown.text.size()) return {};
+  auto placeOf = [&](std::size_t shown) { return std::size_t(places[shown].first); };
+
+  const auto was = wordsOf(seen), is = wordsOf(written);
+  auto kept = commonSequence(int(was.size()), int(is.size()),
+                             [&](int a, int b) { return was[std::size_t(a)].key == is[std::size_t(b)].key; });
+  kept.emplace_back(int(was.size()), int(is.size()));
+  std::set<std::size_t> removed;
+  std::map<std::size_t, Nodes> added;
+  std::size_t next = 0, nextWritten = 0;
+  for (auto [keptWord, keptWritten] : kept) {
+    auto place = next > 0 ? placeOf(was[next - 1].end - 1) + 1 : 0;
+    const Word* model = nullptr;  // what is new is marked as what it replaces, or stands in
+    if (next < std::size_t(keptWord)) {
+      place = placeOf(was[next].begin);
+      for (auto i = next; i < std::size_t(keptWord) && (!model || model->node.text == " "); ++i) model = &was[i];
+    } else if (next > 0 && next < was.size() && old.nodes[placeOf(was[next].begin)] == old.nodes[place - 1]) {
+      model = &was[next];
+    }
+    for (; nextWritten < std::size_t(keptWritten); ++nextWritten) {
+      const auto& node = is[nextWritten].node;
+      added[place].push_back(model ? withRest(before[old.nodes[placeOf(model->begin)]], model->node, node) : node);
+    }
+    for (; next < std::size_t(keptWord); ++next) {
+      for (auto i = was[next].begin; i < was[next].end; ++i) removed.insert(placeOf(i));
+    }
+    ++next, ++nextWritten;
+  }
+
+  Nodes line;
+  for (std::size_t begin = 0, end = 0; begin <= old.text.size(); begin = std::max(end, begin + 1)) {
+    for (auto& node : added[begin]) append(line, std::move(node));
+    for (end = begin; end < old.text.size() && !removed.contains(end); ++end) {
+      if (old.nodes[end] != old.nodes[begin] || (end > begin && added.contains(end))) break;
+    }
+    if (begin == end) continue;
+    const auto& node = before[old.nodes[begin]];
+    auto text = old.text.substr(begin, end - begin);
+    bool isWhole = text == textOf(node);
+    append(line, isWhole ? node : EditorNode{.type = "text", .marks = node.marks, .text = std::move(text)});
+  }
+  return line;
+}
+
+class Editing {
+ public:
+  explicit Editing(const EditorNode& document) : style_(document) { plainStyle_.imagesInText = style_.imagesInText; }
+
+  // Without mentions.
+  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), plainStyle_).content; }
+
+  // The blocks of `before` with what was changed in them on the way to `written`.
+  Nodes editBlocks(const Nodes& before, Nodes written) {
+    std::erase_if(written, isEmpty);
+    std::vector<Part> parts;
+    addParts(before, {}, parts);
+    auto blocks = edit(parts, std::move(written));
+    bool wantsParagraph = blocks.empty() || (!before.empty() && isLine(before[0]) && !isLine(blocks[0]));
+    if (wantsParagraph) blocks.insert(blocks.begin(), {.type = "paragraph"});
+    return blocks;
+  }
+
+  // What Markdown can't say of parts whose place isn't clear.
+  std::optional<std::string> lost() const { return lostInMarkdown({.type = "doc", .content = unclear_}, style_); }
+
+ private:
+  // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
+  static bool isEmpty(const EditorNode& node) { return node.type == "paragraph" && node.content.empty(); }
+
+  void addParts(const Nodes& blocks, const std::vector<const EditorNode*>& boxes, std::vector<Part>& parts) {
+    for (const auto& block : blocks) {
+      if (isBox(block)) {
+        auto inner = boxes;
+        inner.push_back(&block);
+        addParts(block.content, inner, parts);
+        continue;
+      }
+      auto seen = seenOf(block);
+      if (seen.size() > 1) {
+        unclear_.push_back(block);
+      } else {
+        parts.push_back({&block, boxes, seen.empty() ? std::nullopt : std::optional(std::move(seen[0]))});
+      }
+    }
+  }
+
+  Nodes seenOf(const EditorNode& block) const {
+    auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {block}}));
+    std::erase_if(seen, isEmpty);
+    return seen;
+  }
+
+  Nodes edit(const std::vector<Part>& parts, Nodes written) {
+    const auto sources = sourcesOf(parts, written);
+    // Markdown doesn't show all parts: these stay behind the ones before them.
+    std::vector<std::vector<const Part*>> behind(written.size() + 1);
+    std::map<const Part*, std::size_t> places;
+    for (std::size_t i = 0; i < sources.size(); ++i) places[sources[i]] = i;
+    auto* here = &behind.back();
+    for (const auto& part : parts) {
+      if (!part.seen) here->push_back(&part);
+      if (auto place = places.find(&part); place != places.end()) here = &behind[place->second];
+    }
+    std::vector<std::pair<EditorNode, const Part*>> edited;
+    auto addUnseen = [&](const std::vector<const Part*>& unseen) {
+      for (const auto* part : unseen) edited.emplace_back(*part->node, part);
+    };
+    addUnseen(behind.back());
+    for (std::size_t i = 0; i < written.size(); ++i) {
+      const auto* part = sources[i];
+      if (part) {
+        edited.emplace_back(editNode(*part->node, *part->seen, std::move(written[i])), part);
+      } else {
+        restoreMentions(written[i], style_);
+        edited.emplace_back(std::move(written[i]), nullptr);
+      }
+      addUnseen(behind[i]);
+    }
+    return inBoxes(std::move(edited));
+  }
+
+  // A part, or something that was written, while it isn't known what belongs together.
+  struct Side {
+    std::size_t place;
+    const EditorNode& node;
+    std::string key = json::encode(node);
+    Words words = wordsOf(node);
+    int gap = 0;  // how many stand before it that are as they were
+    bool isPaired = false;
+  };
+
+  // Which part each of what was written has been.
+  std::vector<const Part*> sourcesOf(const std::vector<Part>& parts, const Nodes& written) {
+    std::vector<Side> before, now;
+    for (const auto& part : parts) {
+      if (part.seen) before.push_back({.place = std::size_t(&part - parts.data()), .node = *part.seen});
+    }
+    for (const auto& node : written) now.push_back({.place = std::size_t(&node - written.data()), .node = node});
+    std::vector<const Part*> sources(written.size());
+    Words added;
+    auto pair = [&](auto isSame) {
+      auto pairs = commonSequence(int(before.size()), int(now.size()),
+                                  [&](int a, int b) { return isSame(before[std::size_t(a)], now[std::size_t(b)]); });
+      for (auto [a, b] : pairs) {
+        auto &old = before[std::size_t(a)], &current = now[std::size_t(b)];
+        old.isPaired = current.isPaired = true;
+        sources[current.place] = &parts[old.place];
+        std::set_difference(current.words.begin(), current.words.end(), old.words.begin(), old.words.end(),
+                            std::inserter(added, added.end()));
+      }
+      for (auto* side : {&before, &now}) {
+        int count = 0;
+        for (auto& one : *side) one.gap += one.isPaired ? (++count, 0) : count;
+        std::vector<Side> left;
+        for (auto& one : *side)
+          if (!one.isPaired) left.push_back(std::move(one));
+        side->swap(left);
+      }
+      return !pairs.empty();
+    };
+    while (pair([](auto& a, auto& b) { return a.key == b.key; })) {
+    }  // some may have moved
+    pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words); });
+    pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && a.gap == b.gap; });
+
+    // What is gone with its words was meant to go.
+    for (const auto& one : now) added.insert(one.words.begin(), one.words.end());
+    for (const auto& one : before) {
+      const auto& part = parts[one.place];
+      if (areMostlyIn(one.words, added)) unclear_.push_back(standingAlone(inBoxes({{*part.node, &part}})[0]));
+    }
+    return sources;
+  }
+
+  EditorNode editNode(const EditorNode& before, const EditorNode& seen, EditorNode written) {
+    if (json::encode(seen) == json::encode(written)) return before;
+    auto content = editContent(before, seen, written);
+    if (content) {
+      written.content = std::move(*content);
+    } else {
+      unclear_.push_back(standingAlone({.type = before.type, .content = before.content}));
+    }
+    if (!content || isLine(seen)) restoreMentions(written, style_);
+    return withRest(before, seen, std::move(written));
+  }
+
+  std::optional<Nodes> editContent(const EditorNode& before, const EditorNode& seen, const EditorNode& written) {
+    if (!returns(before, seen)) return {};
+    if (isLine(seen)) return editLine(before.content, seen.content, written.content);
+    if (seen.type == "codeBlock") return written.content;
+    if (seen.type == "blockquote" || kindOf(seen) == "listItem") return editBlocks(before.content, written.content);
+    // A table's empty head is left out in Markdown.
+    auto unseen = before.content.size() - seen.content.size();
+    if (unseen > (seen.type == "table" ? 1 : 0)) return {};
+    std::vector<Part> parts;
+    bool hasNewHead = unseen > 0 && written.content[0].content[0].type == "tableHeader";
+    if (unseen > 0 && !hasNewHead) parts.push_back({&before.content[0]});
+    for (std::size_t i = 0; i < seen.content.size(); ++i) {
+      if (!returns(before.content[unseen + i], seen.content[i])) return {};
+      parts.push_back({&before.content[unseen + i], {}, seen.content[i]});
+    }
+    return edit(parts, written.content);
+  }
+
+  // In what its kind has to stand in.
+  static EditorNode standingAlone(EditorNode node) {
+    static constexpr std::pair<std::string_view, const char*> outside[] = {
+        {"tableCell", "tableRow"}, {"tableRow", "table"}, {"listItem", "bulletList"}};
+    for (auto [kind, type] : outside) {
+      if (kindOf(node) != kind) continue;
+      bool isTask = node.type == "taskItem";
+      node = {.type = isTask ? "taskList" : type, .content = {node}};
+    }
+    return node;
+  }
+
+  // What is new stands in the boxes that both its neighbours stand in. Where these take only other boxes, as columns
+  // do, it stands beside the neighbour that is deeper in them.
+  static Nodes inBoxes(std::vector<std::pair<EditorNode, const Part*>> parts) {
+    std::vector<std::vector<const EditorNode*>> boxes;
+    for (auto part = parts.begin(); part != parts.end(); ++part) {
+      auto next = std::find_if(part, parts.end(), [](auto& part) { return part.second; });
+      auto own = next == parts.end() ? std::vector<const EditorNode*>() : next->second->boxes;
+      if (next != part) {
+        auto before = boxes.empty() ? std::vector<const EditorNode*>() : boxes.back();
+        auto& deeper = before.size() >= own.size() ? before : own;
+        auto shared = std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first - own.begin();
+        bool takesBlocks =
+            shared == 0 || std::any_of(deeper[shared - 1]->content.begin(), deeper[shared - 1]->content.end(), hasForm);
+        if (takesBlocks) deeper.resize(std::size_t(shared));
+        own = deeper;
+      }
+      boxes.push_back(std::move(own));
+    }
+    EditorNode root;
+    std::vector<const EditorNode*> open;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      auto same =
+          std::size_t(std::mismatch(open.begin(), open.end(), boxes[i].begin(), boxes[i].end()).first - open.begin());
+      auto* place = &root;
+      for (std::size_t depth = 0; depth < boxes[i].size(); ++depth) {
+        const auto& box = *boxes[i][depth];
+        if (depth >= same) place->content.push_back({.type = box.type, .attrs = box.attrs, .marks = box.marks});
+        place = &place->content.back();
+      }
+      place->content.push_back(std::move(parts[i].first));
+      open = boxes[i];
+    }
+    return std::move(root.content);
+  }
+
+  const EditorStyle style_;
+  EditorStyle plainStyle_;
+  Nodes unclear_;
+};
+
+}  // namespace
+
+EditedDocument editDocument(std::string_view body, std::string_view markdown) {
+  auto before = readEditorDocument(body);
+  if (!before) return {markdownToEditor(mendMarkdown(markdown)), {}};
+  if (markdown == editorToMarkdown(*before)) return {std::string(body), {}};
+  Editing editing(*before);
+  EditorNode edited = *before, written{.type = "doc", .content = editing.read(markdown)};
+  edited.content = editing.editBlocks(before->content, written.content);
+  // Whatever became of the parts, people must find what was written.
+  EditorNode shown{.type = "doc", .content = editing.read(editorToMarkdown(edited))};
+  if (!lostBetween(written, shown)) return {json::encode(edited), editing.lost()};
+  const EditorStyle style(*before);
+  return {json::encode(toEditorDocument(mendMarkdown(markdown), style)), lostInMarkdown(*before, style)};
+}
+
+}  // namespace pelora::markup

@@ -1,0 +1,222 @@
+#include "markup/mend_markdown.h"
+
+#include <re2/re2.h>
+
+#include <vector>
+
+#include "base/text.h"
+#include "markup/markdown_line.h"
+#include "markup/markdown_reader.h"
+
+namespace pelora::markup {
+
+namespace {
+
+// A run of "*" that the parser found no use for, by its place in the source.
+struct Stray {
+  std::size_t begin, end;
+};
+
+struct Edit {
+  std::size_t offset, removed;
+  std::string_view inserted;
+};
+
+std::string edited(std::string_view source, std::vector<Edit> edits) {
+  auto place = [](const Edit& edit) { return std::pair(edit.offset, edit.removed); };  // what is put in comes first
+  std::stable_sort(edits.begin(), edits.end(), [&](auto& a, auto& b) { return place(a) < place(b); });
+  std::string result;
+  std::size_t copied = 0;
+  for (const auto& edit : edits) {
+    result += source.substr(copied, edit.offset - copied);
+    result += edit.inserted;
+    copied = edit.offset + edit.removed;
+  }
+  return result += source.substr(copied);
+}
+
+bool isGap(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
+
+// Punctuation that can change sides with a mark without becoming a part of other markup.
+bool isMovable(char32_t c) {
+  return isGap(c) || c > 0x7F || std::string_view("\"',.:;?!").find(char(c)) != std::string_view::npos;
+}
+
+// Mends what readers would take for something else from the beginning. It has to be read without struck text.
+class SignMender {
+ public:
+  explicit SignMender(std::string_view source) : source_(source) {}
+
+  std::string mended() { return edited(source_, std::move(edits_)); }
+
+  void enterBlock(MD_BLOCKTYPE, void*) { begin_.reset(); }
+  void leaveBlock(MD_BLOCKTYPE) { begin_.reset(); }
+  void enterSpan(MD_SPANTYPE type, void* detail) {
+    if (type != MD_SPAN_A) return;
+    const auto& address = static_cast<MD_SPAN_A_DETAIL*>(detail)->href;
+    address_.assign(address.text, address.size);
+  }
+  void leaveSpan(MD_SPANTYPE type) {
+    if (type == MD_SPAN_A) address_.clear();
+  }
+
+  void text(MD_TEXTTYPE type, std::string_view text) {
+    auto offset = placeIn(source_, text);
+    if (!offset || type != MD_TEXT_NORMAL) return;
+    if (!begin_) begin_ = offset;
+    if (!address_.ends_with(text)) escapeTildes(*offset, *offset + text.size());
+    mendTable(*offset, text);
+  }
+
+ private:
+  // Readers take "~5 (~6)" for struck text. Only "~~" is meant so.
+  void escapeTildes(std::size_t begin, std::size_t end) {
+    for (auto i = source_.find('~', begin); i < end; i = source_.find('~', i + 1)) {
+      bool isLone = source_.substr(i + 1, 1) != "~" && (i == 0 || (source_[i - 1] != '~' && source_[i - 1] != '\\'));
+      if (isLone) edits_.push_back({i, 0, "\\"});
+    }
+  }
+
+  // A table begins behind a blank line, with enough "-" below its head. Else it is a paragraph full of bars.
+  void mendTable(std::size_t offset, std::string_view text) {
+    static const RE2 rule("\\|?(?:\\s*:?-+:?\\s*\\|)+(?:\\s*:?-+:?)?\\s*");
+    auto ruleLine = source_.rfind('\n', offset) + 1;
+    if (*begin_ >= ruleLine || !RE2::FullMatch(text, rule)) return;
+    auto head = ruleLine < 2 ? 0 : source_.rfind('\n', ruleLine - 2) + 1;
+    if (source_.substr(head, ruleLine - head).find('|') == source_.npos) return;
+    if (*begin_ < head) {
+      auto indentation = source_.find_first_not_of("> \t", head) - head;
+      edits_.push_back({head, 0, source_.substr(head, indentation)});
+      edits_.push_back({head, 0, "\n"});
+    }
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      if (text[i] == '-' && (i == 0 || text[i - 1] != '-')) edits_.push_back({offset + i, 0, "--"});
+    }
+  }
+
+  std::string_view source_;
+  std::string address_;  // of the link that is open
+  std::vector<Edit> edits_;
+  std::optional<std::size_t> begin_;  // of the paragraph
+};
+
+// Goes through the paragraphs of a source and notes what is to be changed in it.
+class Mender {
+ public:
+  explicit Mender(std::string_view source) : source_(source) {}
+
+  std::string mended() {
+    keepLines();
+    return edited(source_, std::move(edits_));
+  }
+
+  void enterBlock(MD_BLOCKTYPE, void*) { mendBlock(); }
+  void leaveBlock(MD_BLOCKTYPE) { mendBlock(); }
+  void enterSpan(MD_SPANTYPE, void*) {}
+  void leaveSpan(MD_SPANTYPE) {}
+
+  void text(MD_TEXTTYPE type, std::string_view text) {
+    if (type == MD_TEXT_SOFTBR) lineEnds_.push_back(source_.find_first_of("\r\n", blockEnd_));
+    auto offset = placeIn(source_, text);
+    if (!offset) return;
+    if (blockEnd_ == 0) blockBegin_ = *offset;
+    blockEnd_ = *offset + text.size();
+    if (type != MD_TEXT_NORMAL) return;
+    for (auto begin = text.find("**"); begin != text.npos; begin = text.find("**", begin)) {
+      auto end = std::min(text.find_first_not_of('*', begin), text.size());
+      strays_.push_back({*offset + begin, *offset + end});
+      begin = end;
+    }
+  }
+
+ private:
+  char32_t before(std::size_t offset) const { return lastCharacter(source_.substr(0, offset)); }
+  char32_t after(std::size_t offset) const { return firstCharacter(source_.substr(offset)); }
+
+  bool isAtEdge(const Stray& stray) const { return stray.begin == blockBegin_ || stray.end == blockEnd_; }
+
+  // Lines end where they are meant to, as in addresses, unless a text was filled: most of its lines end only where the
+  // next word had no room.
+  void keepLines() {
+    constexpr std::size_t narrowest = 60;
+    std::vector<std::pair<std::size_t, std::size_t>> lines;  // how long each is, and would be with the next word
+    std::size_t width = narrowest;
+    for (auto end : lineEnds_) {
+      auto line = source_.substr(0, end);
+      line.remove_prefix(line.rfind('\n') + 1);
+      auto next = source_.substr(std::min(source_.find_first_not_of("> \t\r\n", end), source_.size()));
+      lines.emplace_back(line.size(), line.size() + 1 + next.substr(0, next.find_first_of(" \t\r\n")).size());
+      width = std::max(width, line.size());
+    }
+    auto full = std::count_if(lines.begin(), lines.end(), [&](auto& line) { return line.second > width; });
+    if (full > 1 && full * 2 > std::ssize(lines)) return;
+    for (auto end : lineEnds_) edits_.push_back({end, 0, "  "});
+  }
+
+  void mendBlock() {
+    const Stray* opener = nullptr;
+    for (const auto& stray : strays_) {
+      bool standsAlone = isGap(before(stray.begin)) && isGap(after(stray.end));
+      if (standsAlone && !isAtEdge(stray)) continue;  // "2 ** 8"
+      if (opener) {
+        mendPair(*opener, stray);
+        opener = nullptr;
+      } else {
+        opener = &stray;
+      }
+    }
+    if (opener && isAtEdge(*opener)) remove(*opener);
+    strays_.clear();
+    blockEnd_ = 0;
+  }
+
+  void remove(const Stray& stray) { edits_.push_back({stray.begin, stray.end - stray.begin, ""}); }
+
+  // Moves both marks inwards over blanks and punctuation, to where they hold.
+  void mendPair(const Stray& opener, const Stray& closer) {
+    remove(opener);
+    remove(closer);
+    auto begin = opener.end, end = closer.begin;
+    auto outside = before(opener.begin);
+    while (begin < end && !canOpenEmphasis(outside, after(begin))) {
+      outside = after(begin);
+      if (!isMovable(outside)) return;
+      begin += lengthOf(outside);
+    }
+    outside = after(closer.end);
+    while (begin < end && !canCloseEmphasis(before(end), outside)) {
+      outside = before(end);
+      if (!isMovable(outside)) return;
+      end -= lengthOf(outside);
+    }
+    bool moved = begin != opener.end || end != closer.begin;
+    if (begin >= end || !moved) return;
+    edits_.push_back({begin, 0, "**"});
+    edits_.push_back({end, 0, "**"});
+  }
+
+  static std::size_t lengthOf(char32_t character) {
+    std::string text;
+    text::append(text, character);
+    return text.size();
+  }
+
+  std::string_view source_;
+  std::vector<Stray> strays_;
+  std::vector<Edit> edits_;
+  std::size_t blockBegin_ = 0, blockEnd_ = 0;
+  std::vector<std::size_t> lineEnds_;  // within paragraphs
+};
+
+}  // namespace
+
+std::string mendMarkdown(std::string_view markdown) {
+  SignMender signs(markdown);
+  readMarkdown(markdown, signs, markdownDialect & ~unsigned(MD_FLAG_STRIKETHROUGH));
+  auto source = signs.mended();
+  Mender mender(source);
+  readMarkdown(source, mender);
+  return mender.mended();
+}
+
+}  // namespace pelora::markup
