@@ -177,6 +177,7 @@ TEST_F(ChatTest, AnAgentIsToldTheSkillsThatItsSessionLacks) {
   EXPECT_EQ(lastPrompt(), "four");
   say({"one"}, R"("Mode":"complete")");
   EXPECT_THAT(lastPrompt(), StartsWith("You are Pelora")) << "a single answer for a program";
+  bridge->tasks().stop();  // the last one still uses `told`
 }
 
 TEST_F(ChatTest, EachConversationHasAFolderOfItsOwn) {
