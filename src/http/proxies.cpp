@@ -6,6 +6,13 @@
 #include "base/product_settings.h"
 #include "base/text.h"
 
+#ifdef __SANITIZE_THREAD__
+// It doesn't see how GLib's own threads wait for each other. Whoever asks for proxyVariables() is never destroyed.
+extern "C" const char* __tsan_default_suppressions() {
+  return "race:askDesktop\nrace:libglib-2.0.so\nrace:libgio-2.0.so\nrace:libproxy.so\nthread:proxyVariables\n";
+}
+#endif
+
 namespace pelora::http {
 
 namespace {
