@@ -124,9 +124,9 @@ TEST_F(ContainerTest, NeedsAnEngineThatAnswers) {
     EXPECT_EQ(fmt::format("{} {} {}", info.engine, info.version, info.error), found);
     EXPECT_EQ(info.available, info.error.empty());
   }
+  machine.program("path/podman", "echo 'no storage' >&2; exit 1");
   machine.program("path/docker", "sleep 600");
   EXPECT_THAT(detectEngine(Context().within(100ms)).error, HasSubstr("may still be starting"));
-  machine.program("path/podman", "echo 'no storage' >&2; exit 1");
   fs::remove(machine.home() / "path/docker");
   if (findProgram("docker", environmentVariable("PATH"))) return;  // of the machine
   auto info = detectEngine(machine.patience);
