@@ -104,7 +104,11 @@ Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note) {
       [ $signal = KILL ] || sleep 1
     done)";
   auto mark = fmt::format("{}={}", markName, ::getpid());
-  return Child::start({.program = "sh", .arguments = {"-c", script, std::move(mark), note}}, {});
+  // The variables for other programs take a while to be found, and a daemon begins with this.
+  return Child::start({.program = "sh",
+                       .arguments = {"-c", script, std::move(mark), note},
+                       .environment = Environment::inherited()},
+                      {});
 }
 
 ProcessMark::ProcessMark() : value_(newMark()) {}
