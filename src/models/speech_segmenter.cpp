@@ -9,8 +9,8 @@ namespace {
 
 constexpr std::int64_t rate = 16'000;  // a second
 
-constexpr std::size_t leastWithPause = rate * 12 / 10, longest = rate * 8;
-constexpr std::size_t frame = rate / 100, shortestPause = 60 * frame;
+constexpr std::size_t syllable = rate / 10;
+constexpr std::size_t leastWithPause = 12 * syllable, shortestPause = 6 * syllable, longest = 80 * syllable;
 
 // The mean square. Speech mostly reaches `loud`; what stays below `faint` is no sound.
 constexpr std::int64_t loud = 500 * 500, faint = 10 * 10;
@@ -20,18 +20,9 @@ std::int64_t powerOf(std::span<const std::int16_t> samples) {
   return squares / std::int64_t(samples.size());
 }
 
-// Looks at the last sound first: while somebody speaks, one frame tells.
-bool isPause(std::span<const std::int16_t> samples) {
-  for (; samples.size() >= frame; samples = samples.first(samples.size() - frame)) {
-    if (powerOf(samples.last(frame)) >= loud) return false;
-  }
-  return true;
-}
-
-// Quiet microphones hardly make a voice loud, but from one tenth of a second to another it rises and falls by more than
-// 6 dB. The noise of a room doesn't.
+// Quiet microphones hardly make a voice loud, but from one syllable to another it rises and falls by more than 6 dB. The
+// noise of a room doesn't.
 bool isSpoken(std::span<const std::int16_t> samples) {
-  constexpr std::size_t syllable = 10 * frame;
   auto quietest = loud, loudest = std::int64_t(0);
   for (std::size_t at = 0; at < samples.size(); at += syllable) {
     auto size = std::min(syllable, samples.size() - at);
@@ -54,7 +45,7 @@ std::vector<Utterance> SpeechSegmenter::feed(std::span<const std::int16_t> sampl
   buffer_.insert(buffer_.end(), samples.begin(), samples.end());
   std::vector<Utterance> utterances;
   while (buffer_.size() >= longest) cut(longest, utterances);
-  if (buffer_.size() >= leastWithPause && isPause(std::span(buffer_).last(shortestPause))) {
+  if (buffer_.size() >= leastWithPause && !isSpoken(std::span(buffer_).last(shortestPause))) {
     cut(buffer_.size(), utterances);
   }
   return utterances;

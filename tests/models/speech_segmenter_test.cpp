@@ -24,6 +24,7 @@ TEST(SpeechSegmenter, CutsWhereSomebodyPauses) {
       {"nobody", {{1199, 0}, {1, 0}, {9000, 0}}, {}, {}},
       {"a fan", {{1200, quiet}, {700, quiet}}, {}, {}},
       {"somebody far from the microphone", {{600, 5}, {600, farAway}}, {"0-1200"}, {}},
+      {"a quiet voice", {{500, 30}, {200, 200}, {500, 30}, {200, 200}, {600, 20}}, {"0-2000"}, {}},
       {"somebody after a while", {{1200, 0}, {9000, 0}, {100, loud}}, {}, {"9200-10300"}},
       {"just loud enough", {{2000, justLoud}}, {}, {"0-2000"}},
       {"nothing", {}, {}, {}},
