@@ -120,8 +120,7 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
       for (bool again = false;; again = true) {
         server = TRY(models_.speechServer(context, model));
         auto text = transcribeWAV(context, server.baseURL, wav);
-        if (again || text || !text.error().is(errors::closed)) return text;
-        (void)server.gone.await(context.within(2s));  // the next one would be the same
+        if (again || text || !server.gone.await(context.within(2s))) return text;
       }
     });
     release(session);

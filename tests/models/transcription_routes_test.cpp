@@ -159,6 +159,31 @@ TEST_F(TranscriptionTest, TheNextRecordingNeedNotWaitForTheTextOfTheLast) {
   for (auto* each : {&page, &secondPage}) EXPECT_THAT(follow(**each), Contains(HasSubstr("At last.")));
 }
 
+TEST_F(TranscriptionTest, AModelServerThatEndsTakesNoWordsAlong) {
+  Event hasHeard;
+  http::Server ending([&, requests = 0](http::Request&, http::ResponseWriter& reply) mutable {
+    if (++requests == 2) {
+      auto ears = listInstalled(*bridge->config())->back();
+      (void)http::fetch(patience, {.url = models.speechServer(patience, ears)->baseURL + "/crash"});
+    }
+    http::writeJSONText(reply, 200, fmt::format(R"({{"text":"Answer {}."}})", requests));
+    hasHeard.set();
+  });
+  ASSERT_TRUE(ending.listen());
+  const fakes::ModelFile ears{.answersFrom = fmt::format("http://127.0.0.1:{}", ending.port())};
+  ASSERT_TRUE(files::replace(bridge.folder() / "data/models/ears.bin", json::encode(ears)));
+  auto session = create();
+  auto page = openPage(session);
+  auto source = connect("ingest", session);
+  ASSERT_TRUE(page && source);
+  const auto speech = std::string(1, '\0') + std::string(8 * 32'000, '\x7');
+  EXPECT_TRUE((*source)->writeBinary(patience, speech));
+  EXPECT_TRUE(hasHeard.await(patience));
+  EXPECT_TRUE((*source)->writeBinary(patience, speech));
+  EXPECT_TRUE((*source)->writeText(patience, "end"));
+  EXPECT_THAT(follow(*page), Contains(HasSubstr("Answer 3.")));
+}
+
 TEST_F(TranscriptionTest, TellsWhyNoSessionBegins) {
   const std::tuple<const char*, int, const char*> cases[] = {
       {"{", 400, "invalid JSON: "},
