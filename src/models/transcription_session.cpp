@@ -99,7 +99,6 @@ std::int64_t TranscriptionSession::waitingMs(const Lock&) const {
 void TranscriptionSession::transcribeOne(const Context& context, const Transcribe& transcribe, const Said& said) {
   const auto [start, end] = std::pair(said.utterance.startMs, said.utterance.endMs);
   auto segments = transcribe(context, encodeWAV(said.utterance.samples));
-  if (!segments && context.ended()) return;
   if (!segments) {
     log(*this, "channel {} segment [{},{}]ms failed: {}", said.channel, start, end, segments.error().text());
     Lock lock(mutex_);
@@ -136,7 +135,7 @@ void TranscriptionSession::finish() {
   {
     Lock lock(mutex_);
     channels_.clear();
-    waiting_.clear();
+    for (const auto& [start, said] : std::exchange(waiting_, {})) emit(lock, said.event("status", "overrun"));
     tellInOrder(lock);
     emit(lock, {.type = "done"});
     inputEnded_ = done_ = true;

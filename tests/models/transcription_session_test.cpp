@@ -126,8 +126,13 @@ TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsFarBehind) {
   EXPECT_THAT(
       running.events(),
       ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
-                  "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}", "{Type:done,StartMs:0,EndMs:0}"))
-      << "what is cut short is no error";
+                  "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}",
+                  "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:segment-error}",
+                  "{Type:status,Channel:mic,StartMs:8000,EndMs:16000,State:overrun}",
+                  "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:overrun}",
+                  "{Type:status,Channel:system,StartMs:16000,EndMs:24000,State:overrun}",
+                  "{Type:done,StartMs:0,EndMs:0}"))
+      << "what is cut short doesn't pass for all";
 }
 
 TEST(TranscriptionSession, NeedNotFinishWhenItsPageHasLeft) {
