@@ -119,8 +119,10 @@ Result<> CaptureSession::Shared::record(Recording& recording) {
   LinearResampler resampler(recording.rate);
   std::vector<std::int16_t> pending;
   auto heard = recording.failed.endingWith(stopping);
+  auto next = [&] { return recording.buffers->pop(heard.within(longestGap / 2)); };
   while (!stopping.isSet()) {
-    auto buffer = recording.buffers->pop(heard.within(longestGap));
+    auto buffer = next();
+    if (!buffer) buffer = next();  // a computer that was asleep wakes up with the first time over
     if (!buffer && !heard.ended()) return pelora::fail("the microphone gives no more sound");
     if (!buffer) break;
     resampler.resample(*buffer, pending);
