@@ -131,14 +131,15 @@ bool TranscriptionSession::isComplete() const {
   return inputEnded_ && waiting_.empty();
 }
 
+// What isn't text by now is told as missing.
 void TranscriptionSession::finish() {
   {
     Lock lock(mutex_);
-    channels_.clear();
+    endIngest(lock);
     for (const auto& [start, said] : std::exchange(waiting_, {})) emit(lock, said.event("status", "overrun"));
     tellInOrder(lock);
     emit(lock, {.type = "done"});
-    inputEnded_ = done_ = true;
+    done_ = true;
   }
   log(*this, "finished");
 }

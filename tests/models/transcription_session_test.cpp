@@ -128,6 +128,7 @@ TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsFarBehind) {
       ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
                   "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}",
                   "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:segment-error}",
+                  "{Type:status,StartMs:0,EndMs:0,State:transcribing,WaitingMs:24000}",
                   "{Type:status,Channel:mic,StartMs:8000,EndMs:16000,State:overrun}",
                   "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:overrun}",
                   "{Type:status,Channel:system,StartMs:16000,EndMs:24000,State:overrun}",
