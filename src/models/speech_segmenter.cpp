@@ -20,8 +20,8 @@ std::int64_t powerOf(std::span<const std::int16_t> samples) {
   return squares / std::int64_t(samples.size());
 }
 
-// Quiet microphones hardly make a voice loud, but from one syllable to another it rises and falls by more than 6 dB. The
-// noise of a room doesn't.
+// Quiet microphones hardly make a voice loud, but from one syllable to another it rises and falls by more than 6 dB.
+// The noise of a room doesn't.
 bool isSpoken(std::span<const std::int16_t> samples) {
   auto quietest = loud, loudest = std::int64_t(0);
   for (std::size_t at = 0; at < samples.size(); at += syllable) {

@@ -69,8 +69,7 @@ Result<std::vector<TranscriptSegment>> transcribeWAV(const Context& context, con
   auto body = form.fileHead("audio.wav");
   body += wav;
   body += "\r\n" + form.wishes("auto") + form.end();
-  auto reply =
-      TRY(infer(context, baseURL, form, {.body = std::move(body), .time = 5min, .longestBody = std::size_t(4) << 20}));
+  auto reply = TRY(infer(context, baseURL, form, {.body = std::move(body), .longestBody = std::size_t(4) << 20}));
   auto said = TRY_IN("parse inference response", json::decode<Transcript>(reply));
   if (said.segments.empty()) return std::vector{TranscriptSegment{0, HUGE_VAL, std::move(said.text)}};
   return std::move(said.segments);
