@@ -114,13 +114,16 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
     if (!error.is(binaryNotFound)) return Refusal{502, "start whisper-server: " + error.text()};
     return Refusal{502, "This installation is missing the transcription engine: " + whisperServer().remedy};
   }
-  // The session keeps its server, and gets another one should that end.
-  auto run = [this, session, model = *model, server = *server](const Context& context) mutable {
-    session->run(context, [&](const Context& context, std::string_view wav) -> Result<std::vector<TranscriptSegment>> {
-      for (bool again = false;; again = true) {
-        server = TRY(models_.speechServer(context, model));
-        auto text = transcribeWAV(context, server.baseURL, wav);
-        if (again || text || !server.gone.await(context.within(2s))) return text;
+  // The session keeps its server, and gets another one should that end. That may take some attempts, while memory is
+  // short or an update replaces the program: all sound that waits would be lost meanwhile.
+  auto run = [this, session, model = *model, server](const Context& context) mutable {
+    int failures = 0;  // in a row
+    session->run(context, [&](const Context& context, std::string_view wav) {
+      while (true) {
+        server = models_.speechServer(context, model);
+        auto text = server ? transcribeWAV(context, server->baseURL, wav) : fail(server.error());
+        if (text) failures = 0;
+        if (text || failures == 9 || !context.sleep(100ms * (1 << failures++))) return text;
       }
     });
     release(session);

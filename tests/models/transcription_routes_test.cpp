@@ -162,7 +162,7 @@ TEST_F(TranscriptionTest, TheNextRecordingNeedNotWaitForTheTextOfTheLast) {
 TEST_F(TranscriptionTest, AModelServerThatEndsTakesNoWordsAlong) {
   Event hasHeard;
   http::Server ending([&, requests = 0](http::Request&, http::ResponseWriter& reply) mutable {
-    if (++requests == 2) {
+    if (++requests == 2 || requests == 3) {
       auto ears = listInstalled(*bridge->config())->back();
       (void)http::fetch(patience, {.url = models.speechServer(patience, ears)->baseURL + "/crash"});
     }
@@ -181,7 +181,7 @@ TEST_F(TranscriptionTest, AModelServerThatEndsTakesNoWordsAlong) {
   EXPECT_TRUE(hasHeard.await(patience));
   EXPECT_TRUE((*source)->writeBinary(patience, speech));
   EXPECT_TRUE((*source)->writeText(patience, "end"));
-  EXPECT_THAT(follow(*page), Contains(HasSubstr("Answer 3.")));
+  EXPECT_THAT(follow(*page), Contains(HasSubstr("Answer 4.")));
 }
 
 TEST_F(TranscriptionTest, TellsWhyNoSessionBegins) {
