@@ -12,6 +12,7 @@ namespace pelora::models {
 namespace {
 
 constexpr auto computingLibrary = "ggml";
+constexpr auto warmTime = 180s;
 
 const ServerKind llama = {
     .program = llamaServer,
@@ -88,6 +89,7 @@ Result<Endpoint> Models::startLlama(const Context& context, ModelServers& server
 }
 
 Result<Endpoint> Models::chatServer(const Context& context, const Installed& model) {
+  chats_.stopUnused(model.id);
   return startLlama(context, chats_, model, {"--jinja"});
 }
 
@@ -136,12 +138,15 @@ Result<Installed> Models::preferredInstalledModel() {
   return fail(errors::notFound, "no local model installed; visit Setup -> Local Models");
 }
 
-void Models::prewarm(Others others) {
+void Models::keepWarm() {
+  embeddings_.keepWarm(warmTime);
+  if (!chats_.keepWarm(warmTime)) prewarm();
+}
+
+void Models::prewarm() {
   if (bridge_.config()->localModelsDisabled) return;
   auto model = preferredInstalledModel();
   if (!model) return;
-  if (others == Others::makeRoom) chats_.stopUnused(model->id);
-  for (auto* servers : {&chats_, &embeddings_}) servers->keepWarm(180s);
   // Should it fail, the first chat loads the model.
   (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
     auto server = chatServer(context, *model);
