@@ -54,9 +54,8 @@ class Models : public wiki::EmbeddingServer {
   Bridge& bridge() { return bridge_; }
 
  private:
-  ServerPlan llamaPlan(const Installed& model, const std::vector<std::string>& mode) const;
-  Result<Endpoint> startLlama(const Context& context, ModelServers& servers, const Installed& model,
-                              const std::vector<std::string>& mode);
+  ServerPlan llamaPlan(const Installed& model, bool embeds) const;
+  Result<Endpoint> startLlama(const Context& context, ModelServers& servers, const Installed& model);
 
   Bridge& bridge_;
   ModelServers chats_, embeddings_, speech_;

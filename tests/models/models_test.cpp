@@ -184,7 +184,7 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
   auto embeddings = models.ensureRunning(patience, "an-embedding");
   ASSERT_TRUE(embeddings);
   EXPECT_THAT(fakes::logOfServer(fileOf("an-embedding.gguf")),
-              HasSubstr(" --ctx-size 4096 --embedding --pooling last -ngl"));
+              HasSubstr(" --ctx-size 2048 --embedding --pooling last -ngl"));
   EXPECT_TRUE(models.isWarm("an-embedding"));
   EXPECT_FALSE(models.isWarm("chat")) << "as a server for embeddings";
 
