@@ -27,10 +27,11 @@ struct Chunk {
     }
   };
   struct Delta {
-    std::string content;
+    std::string thought, content;
     std::vector<Fragment> toolCalls;
 
     void members(auto&& json) {
+      json("reasoning_content", thought);
       json("content", content);
       json("tool_calls", toolCalls);
     }
@@ -82,7 +83,7 @@ Failure wasCutOff() {
 // Puts an answer together from its pieces.
 class StreamedAnswer {
  public:
-  explicit StreamedAnswer(const Say& say) : say_(say) {}
+  StreamedAnswer(const Say& say, const Think& think) : say_(say), think_(think) {}
 
   Result<> take(const http::ServerEvent& event) {
     if (event.tooLong) return fail(errors::tooLarge, "a line of the answer is too long");
@@ -92,7 +93,9 @@ class StreamedAnswer {
     if (!chunk->error.text.empty() && chunk->error.text != "null") return brokenOff(event.data);
     if (chunk->choices.empty()) return {};
     cutOff_ |= chunk->choices[0].finishReason == contextWasFull;
-    auto& [content, fragments] = chunk->choices[0].delta;
+    auto& [thought, content, fragments] = chunk->choices[0].delta;
+    thought_ += thought;
+    tellThought(thought.empty() ? thought_.size() : thought_.rfind("\n\n"));
     text_ += content;
     if (!content.empty()) pieces_.push_back(std::move(content));
     for (auto& fragment : fragments) add(fragment);
@@ -113,6 +116,13 @@ class StreamedAnswer {
   }
 
  private:
+  void tellThought(std::size_t end) {
+    if (end == thought_.npos) return;
+    auto told = text::trimmed(thought_.substr(0, end));
+    thought_.erase(0, end);
+    if (!told.empty()) think_(std::move(told));
+  }
+
   void add(Chunk::Fragment& fragment) {
     auto& call = calls_[fragment.index];
     if (!fragment.id.empty()) call.id = std::move(fragment.id);
@@ -121,6 +131,8 @@ class StreamedAnswer {
   }
 
   const Say& say_;
+  const Think& think_;
+  std::string thought_;  // not told yet
   std::string text_;
   std::vector<std::string> pieces_;         // not said yet
   std::map<std::int64_t, ToolCall> calls_;  // by their places in the answer
@@ -181,8 +193,8 @@ Result<http::ClientResponse> ask(const Context& context, const models::Endpoint&
 }  // namespace
 
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
-                              const Say& say) {
-  StreamedAnswer answer(say);
+                              const Say& say, const Think& think) {
+  StreamedAnswer answer(say, think);
   auto takeEvents = http::eachEvent([&](const http::ServerEvent& event) { return answer.take(event); }, longestLine);
   std::size_t size = 0;
   auto take = [&](std::string_view bytes) -> Result<> {

@@ -42,11 +42,13 @@ inline constexpr ErrorKind refused{"refused"};  // the server answered, but with
 inline constexpr ErrorKind questionTooLong{"question too long"};  // for the model's context
 inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the model's context ended
 
-// `say` gets the pieces of the text as they come, also when the answer breaks off later. Only the context limits the
-// time, as the model may have to answer somebody else first.
+// `say` gets the pieces of the text as they come, also when the answer breaks off later. `think` gets the paragraphs of
+// what the model thinks before, for minutes where it is slow, which is no part of the answer. Only the context limits
+// the time, as the model may have to answer somebody else first.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;
+using Think = std::function<void(std::string paragraph)>;
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
-                              const Say& say);
+                              const Say& say, const Think& think);
 
 // The text of an answer that comes when it is whole. Never empty.
 Result<std::string> completeAtOnce(const Context& context, const models::Endpoint& server, CompletionRequest request);

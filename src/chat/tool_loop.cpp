@@ -129,13 +129,16 @@ class StreamedLoop {
       generation_.recordText(pieces);
       if (!std::all_of(pieces.begin(), pieces.end(), text::isBlank)) shown_ = spoke_ = true;
     };
+    auto think = [&](const std::string& thought) {
+      generation_.record("status", json::encode(json::object("message", thought)));
+    };
     auto& request = turn_.request;
     std::size_t tools = 0;
     for (const auto& tool : request.tools) tools += tool.text.size();
     Completion answer;
     TRY(askWithinContext(turn_.server.contextSize, [&](std::size_t room) -> Result<> {
       fitInto(room - std::min(room / 2, tools), request.messages);
-      answer = TRY(streamTurn(context_, turn_.server, request, say));
+      answer = TRY(streamTurn(context_, turn_.server, request, say, think));
       return {};
     }));
     return answer;

@@ -84,7 +84,7 @@ void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
 }
 
 void handleKeepalive(Request&, ResponseWriter& reply, Models& models) {
-  models.prewarm();
+  models.keepWarm();
   http::writeOK(reply);
 }
 
@@ -138,7 +138,7 @@ void setPreferred(Request& request, ResponseWriter& reply, Models& models) {
   auto objection = objectionTo(choice->model, *models.bridge().config());
   if (!objection.empty()) return http::writeError(reply, 400, objection);
   if (!saved(reply, models, [&](Config& config) { config.preferredLocalModel = choice->model; })) return;
-  models.prewarm(Models::Others::makeRoom);
+  models.prewarm();
   http::writeJSON(reply, 200, *choice);
 }
 
@@ -226,7 +226,7 @@ Room Models::room(wiki::Wiki& wiki) {
   auto install = [this, &wiki](Request& request, ResponseWriter& reply) { handleInstall(request, reply, *this, wiki); };
   room.answer("POST", "/local-models/install/", http::until(bridge_.shutdownRequested(), install));
   room.answer("DELETE", "/local-models/", http::with(removeModel, *this));
-  room.run("pre-warm", [this](const Context&) { prewarm(); });
+  room.run("pre-warm", [this](const Context&) { keepWarm(); });
   // Copies that an import has left when the bridge was killed: they are as large as their models.
   room.run("left imports",
            [this](const Context&) { files::removeLeftovers(importedModelsDir(*bridge_.config()), Draft::prefix); });

@@ -63,7 +63,7 @@ class ModelServers::Server {
   Result<Endpoint> endpoint(std::shared_ptr<const void> use);
   bool isReady();
 
-  void keepFor(Duration time);
+  bool keepFor(Duration time);  // false when it is about to end
   void stopUnused();
 
   // When to check again whether the server is idle. None: it is, and takes no more users.
@@ -144,9 +144,10 @@ bool ModelServers::Server::isReady() {
   return !baseURL_.empty() && !closed_ && !life.ended();
 }
 
-void ModelServers::Server::keepFor(Duration time) {
+bool ModelServers::Server::keepFor(Duration time) {
   std::lock_guard lock(mutex_);
   keepUntil_ = std::max(keepUntil_, Clock::now() + time);
+  return !closed_ && !isLeaving_ && !life.ended();
 }
 
 std::optional<Clock::time_point> ModelServers::Server::nextIdleCheck() {
@@ -176,8 +177,10 @@ bool ModelServers::isWarm(const std::string& modelID) {
   return server && server->isReady();
 }
 
-void ModelServers::keepWarm(Duration time) {
-  for (const auto& server : all()) server->keepFor(time);
+bool ModelServers::keepWarm(Duration time) {
+  bool isAny = false;
+  for (const auto& server : all()) isAny |= server->keepFor(time);
+  return isAny;
 }
 
 void ModelServers::stopAll() {

@@ -72,7 +72,7 @@ class ModelServers {
 
   bool isWarm(const std::string& modelID);  // whether it would answer at once
 
-  void keepWarm(Duration time);                  // lets all that run now go on for so long at least
+  bool keepWarm(Duration time);                  // lets all that run now go on for so long at least; false: none does
   void stopAll();                                // also those in use
   void stopUnused(std::string_view butOf = {});  // a model; those in use end when their last user leaves
 

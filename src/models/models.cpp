@@ -12,6 +12,7 @@ namespace pelora::models {
 namespace {
 
 constexpr auto computingLibrary = "ggml";
+constexpr auto warmTime = 180s;
 
 const ServerKind llama = {
     .program = llamaServer,
@@ -64,15 +65,17 @@ Models::Models(Bridge& bridge)
       embeddings_(patientLlama, bridge.shutdownRequested()),
       speech_(whisper, bridge.shutdownRequested()) {}
 
-ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::string>& mode) const {
+ServerPlan Models::llamaPlan(const Installed& model, bool embeds) const {
   auto config = bridge_.config();
   ServerPlan plan{.modelID = model.id, .modelPath = model.modelPath, .engine = resolvedEngine(*config), .options = {}};
   auto add = [&](const std::vector<std::string>& options) {
     plan.options.insert(plan.options.end(), options.begin(), options.end());
   };
-  plan.contextSize = chooseContextSize(model.sizeBytes, config->localModelCtxSize);
+  // Each token takes some 100 KB of memory, and texts that are embedded have hardly more than these.
+  constexpr int embedded = 2048;
+  plan.contextSize = chooseContextSize(model.sizeBytes, embeds ? embedded : config->localModelCtxSize);
   add({"--no-webui", "--ctx-size", std::to_string(plan.contextSize)});
-  add(mode);
+  embeds ? add({"--embedding", "--pooling", "last"}) : add({"--jinja"});
   if (plan.engine != "cpu") add({"-ngl", "99", "-fa", "on"});
   if (!model.mmprojPath.empty()) add({"--mmproj", model.mmprojPath});
   if (auto trained = trainedContextSize(model.modelPath)) plan.contextSize = std::min(plan.contextSize, trained);
@@ -80,15 +83,16 @@ ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::stri
 }
 
 // A change of the settings stops servers that are starting: those who wait get one with the new settings.
-Result<Endpoint> Models::startLlama(const Context& context, ModelServers& servers, const Installed& model,
-                                    const std::vector<std::string>& mode) {
-  auto server = servers.ensureRunning(context, llamaPlan(model, mode));
+Result<Endpoint> Models::startLlama(const Context& context, ModelServers& servers, const Installed& model) {
+  const bool embeds = &servers == &embeddings_;
+  auto server = servers.ensureRunning(context, llamaPlan(model, embeds));
   bool again = !server && server.error().is(startStopped) && !bridge_.config()->localModelsDisabled;
-  return again ? servers.ensureRunning(context, llamaPlan(model, mode)) : server;
+  return again ? servers.ensureRunning(context, llamaPlan(model, embeds)) : server;
 }
 
 Result<Endpoint> Models::chatServer(const Context& context, const Installed& model) {
-  return startLlama(context, chats_, model, {"--jinja"});
+  chats_.stopUnused(model.id);
+  return startLlama(context, chats_, model);
 }
 
 Result<Endpoint> Models::speechServer(const Context& context, const Installed& model) {
@@ -98,7 +102,7 @@ Result<Endpoint> Models::speechServer(const Context& context, const Installed& m
 
 Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& context, const std::string& model) {
   auto installed = TRY(findInstalledModel(*bridge_.config(), model));
-  auto server = TRY(startLlama(context, embeddings_, installed, {"--embedding", "--pooling", "last"}));
+  auto server = TRY(startLlama(context, embeddings_, installed));
   return Address{std::move(server.baseURL), std::move(server.key), std::move(server.use)};
 }
 
@@ -136,12 +140,15 @@ Result<Installed> Models::preferredInstalledModel() {
   return fail(errors::notFound, "no local model installed; visit Setup -> Local Models");
 }
 
-void Models::prewarm(Others others) {
+void Models::keepWarm() {
+  embeddings_.keepWarm(warmTime);
+  if (!chats_.keepWarm(warmTime)) prewarm();
+}
+
+void Models::prewarm() {
   if (bridge_.config()->localModelsDisabled) return;
   auto model = preferredInstalledModel();
   if (!model) return;
-  if (others == Others::makeRoom) chats_.stopUnused(model->id);
-  for (auto* servers : {&chats_, &embeddings_}) servers->keepWarm(180s);
   // Should it fail, the first chat loads the model.
   (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
     auto server = chatServer(context, *model);

@@ -26,7 +26,8 @@ class Models : public wiki::EmbeddingServer {
   Room room(wiki::Wiki& wiki);
 
   // A llama-server for chats with the model, or a whisper-server for what it hears. The caller keeps the
-  // endpoint as long as it uses the server. Fails with binaryNotFound when the program is missing.
+  // endpoint as long as it uses the server. Fails with binaryNotFound when the program is missing. Two models for chats
+  // would fill the memory of most computers, so the others end; those that answer just now do so after that.
   Result<Endpoint> chatServer(const Context& context, const Installed& model);
   Result<Endpoint> speechServer(const Context& context, const Installed& model);
 
@@ -36,10 +37,8 @@ class Models : public wiki::EmbeddingServer {
   // The first of them. Fails with errors::notFound when there is none.
   Result<Installed> preferredInstalledModel();
 
-  // Loads that model in the background, unless local models are switched off. Others that nobody uses may have to make
-  // room: two large ones don't fit into the memory of most computers.
-  enum class Others { stay, makeRoom };
-  void prewarm(Others others = Others::stay);
+  void prewarm();   // loads that model in the background, unless local models are switched off
+  void keepWarm();  // what is loaded stays so for some minutes; does the same when that is no model for chats
 
   bool isLoaded(const std::string& model);  // for chats or for embeddings
   void stopLanguageModels();
@@ -55,9 +54,8 @@ class Models : public wiki::EmbeddingServer {
   Bridge& bridge() { return bridge_; }
 
  private:
-  ServerPlan llamaPlan(const Installed& model, const std::vector<std::string>& mode) const;
-  Result<Endpoint> startLlama(const Context& context, ModelServers& servers, const Installed& model,
-                              const std::vector<std::string>& mode);
+  ServerPlan llamaPlan(const Installed& model, bool embeds) const;
+  Result<Endpoint> startLlama(const Context& context, ModelServers& servers, const Installed& model);
 
   Bridge& bridge_;
   ModelServers chats_, embeddings_, speech_;

@@ -40,6 +40,7 @@ class CompletionAdapter::Answer : public RunningTurn {
     said += piece;
     emit(work, "message.delta", {.text = std::move(piece), .role = "assistant"});
   }
+  void think(std::string thought) { emit(work, "reasoning.summary", {.summary = std::move(thought)}); }
   void emit(std::string kind, EventData data) { emit(life, std::move(kind), std::move(data)); }
 
  private:
@@ -86,7 +87,9 @@ void CompletionAdapter::run(const Context& open, Answer& answer) {
   auto closed = open.onCancel([&] { answer.life.cancel(); });
 
   answer.emit("status.changed", {.status = "running"});
-  auto completed = complete_(answer.work, answer.request, [&](std::string piece) { answer.say(std::move(piece)); });
+  auto say = [&](std::string piece) { answer.say(std::move(piece)); };
+  auto think = [&](std::string thought) { answer.think(std::move(thought)); };
+  auto completed = complete_(answer.work, answer.request, say, think);
   // Also what there is of an answer that has broken off: later turns can go on from there.
   answer.emit("message.completed", {.text = answer.said, .role = "assistant"});
   if (completed && text::isBlank(answer.said)) completed = fail("the model gave an empty answer");

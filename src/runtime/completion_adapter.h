@@ -15,10 +15,10 @@ namespace pelora::runtime {
 class CompletionAdapter : public Adapter {
  public:
   using Say = std::function<void(std::string piece)>;
-  // Gives the answer to `say` as it comes, on the thread of the turn. What it says after the end of the context is
-  // dropped.
-  using Complete = std::function<Result<std::optional<UsageEvent>>(const Context& context,
-                                                                   const ExecutionRequest& request, const Say& say)>;
+  // Gives the answer to `say` as it comes, and to `think` what is thought before and no part of it, both on the thread
+  // of the turn. What it says after the end of the context is dropped.
+  using Complete = std::function<Result<std::optional<UsageEvent>>(
+      const Context& context, const ExecutionRequest& request, const Say& say, const Say& think)>;
   using Describe = std::function<ProviderInstance()>;
 
   static constexpr RuntimeCapabilities capabilities = {.textOutput = true, .interrupt = true};

@@ -109,7 +109,7 @@ ProviderInstance describe(Bridge& bridge) {
 std::shared_ptr<Adapter> newCloudCompletionAdapter(Bridge& bridge) {
   return std::make_shared<CompletionAdapter>(
       [&bridge] { return describe(bridge); },
-      [&bridge](const Context& context, const ExecutionRequest& request, const Say& say) {
+      [&bridge](const Context& context, const ExecutionRequest& request, const Say& say, const Say&) {
         return complete(context, request, bridge, say);
       });
 }

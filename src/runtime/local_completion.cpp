@@ -51,7 +51,7 @@ chat::Messages messagesWithin(std::size_t room, const ExecutionRequest& request)
 }
 
 Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& asked,
-                                           models::Models& models, const Say& say) {
+                                           models::Models& models, const Say& say, const Say& think) {
   auto request = TRY(resolveModelControls(asked, describe(models)));
   std::string model(text::trim(request.modelID));
   if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
@@ -61,7 +61,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   auto sayTogether = [&](const std::vector<std::string>& pieces) { say(text::join(pieces, "")); };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
     question.messages = messagesWithin(room, request);
-    TRY(chat::streamTurn(context, server, question, sayTogether));
+    TRY(chat::streamTurn(context, server, question, sayTogether, think));
     return {};
   }));
   return std::nullopt;
@@ -72,8 +72,8 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
 std::shared_ptr<Adapter> newLocalLlamaAdapter(models::Models& models) {
   return std::make_shared<CompletionAdapter>(
       [&models] { return describe(models); },
-      [&models](const Context& context, const ExecutionRequest& request, const Say& say) {
-        return complete(context, request, models, say);
+      [&models](const Context& context, const ExecutionRequest& request, const Say& say, const Say& think) {
+        return complete(context, request, models, say, think);
       });
 }
 

@@ -222,7 +222,7 @@ Passed Wiki::pass(const Context& context, Clock::time_point since) {
     auto passed = fetch();
     bool damaged = isDamage(passed.documents) || isDamage(passed.spaces) || bridge_.database().file() != file;
     if (damaged) passed = fetch();  // into what has been mended, or the fresh file in its place
-    if (passed.documents) embeddings_.refresh();
+    embeddings_.refresh();
     orLog(context, "search index", isSearchable(context));
     orLog(context, "sync documents", passed.documents);
     orLog(context, "sync spaces", passed.spaces);

@@ -131,12 +131,17 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
     };
   };
   const std::string hello = "data: {\"choices\":[{\"delta\":{\"content\":\"Hel\"}}]}\n\n";
+  auto thinks = [](http::Request& request, http::ResponseWriter& reply) {
+    EXPECT_TRUE(fakes::sayDelta(reply, R"({"reasoning_content":"Let me see"})"));
+    fakes::says({""})(request, reply);
+  };
   const std::pair<http::Handler, Events> cases[] = {
       {breaksOff(hello + "data: {\"choices\":[{\"de"), {"Hel", stopped, "[DONE]"}},
       {breaksOff("data: {\"choices"), {stopped, "[DONE]"}},
       {breaksOff(hello + "data: " + std::string(2 << 20, 'x')), {"Hel", "error: ", "[DONE]"}},
       {fakes::says({}), {nothing, "[DONE]"}},
       {fakes::says({"\n", " "}), {"\n", " ", nothing, "[DONE]"}},
+      {thinks, {R"(status: {"message":"Let me see"})", nothing, "[DONE]"}},
       {fakes::answers(200, "data: nonsense\n\ndata: {}\n\ndata: [1]\n\n" + hello), {"Hel", "[DONE]"}},
       {fakes::answers(200, "data: {\"error\":{\"message\":\"out of memory\"}}\n\n"),
        {R"(error: {"error":"The model broke off its answer; ask again. Its server says: out of memory"})", "[DONE]"}},

@@ -121,7 +121,7 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_FALSE(models.isLoaded("chat")) << "it takes much memory";
 }
 
-TEST_F(ModelsTest, AnotherChosenModelTakesThePlaceOfTheLast) {
+TEST_F(ModelsTest, OneModelForChatsIsLoadedAtATime) {
   ASSERT_TRUE(files::replace(fileOf("other.gguf"), "{}"));
   auto chatModels = [&] {
     std::vector<std::string> ids;
@@ -129,7 +129,7 @@ TEST_F(ModelsTest, AnotherChosenModelTakesThePlaceOfTheLast) {
     return ids;
   };
   EXPECT_THAT(chatModels(), testing::ElementsAre("chat", "other"));
-  models.prewarm();
+  models.keepWarm();
   awaitLoaded("chat");
   EXPECT_EQ(call("PUT", "preferred", R"({"model":"other"})").status, 200);
   awaitLoaded("other");
@@ -139,6 +139,11 @@ TEST_F(ModelsTest, AnotherChosenModelTakesThePlaceOfTheLast) {
   EXPECT_THAT(chatModels(), testing::ElementsAre("other", "chat"));
   EXPECT_EQ(call("PUT", "preferred", R"({"model":"other"})").status, 200);
   EXPECT_TRUE(models.isLoaded("other"));
+
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.preferredLocalModel = "chat"; }));
+  EXPECT_EQ(call("POST", "keepalive").status, 200);
+  bridge->tasks().stop();  // after what that has begun
+  EXPECT_TRUE(models.isLoaded("other")) << "somebody chats with it";
 }
 
 TEST_F(ModelsTest, AChatThatWaitsGetsAServerByTheNewSettings) {
@@ -179,7 +184,7 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
   auto embeddings = models.ensureRunning(patience, "an-embedding");
   ASSERT_TRUE(embeddings);
   EXPECT_THAT(fakes::logOfServer(fileOf("an-embedding.gguf")),
-              HasSubstr(" --ctx-size 4096 --embedding --pooling last -ngl"));
+              HasSubstr(" --ctx-size 2048 --embedding --pooling last -ngl"));
   EXPECT_TRUE(models.isWarm("an-embedding"));
   EXPECT_FALSE(models.isWarm("chat")) << "as a server for embeddings";
 

@@ -64,7 +64,7 @@ class CompletionsTest : public testing::Test {
     EXPECT_EQ(event->logicalConversationID + event->segmentID, "chat:1s1");
     EXPECT_GT(event->sequence, std::exchange(sequence, event->sequence));
     const auto& data = event->data;
-    return event->kind + " " + data.text + data.status + data.message;
+    return event->kind + " " + data.text + data.summary + data.status + data.message;
   }
   Events rest(const SessionHandle& turn) {
     Events events;
@@ -132,6 +132,10 @@ TEST_F(CompletionsTest, ATurnTellsWhatTheServiceDidWrong) {
 
 TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
   model.then([&](http::Request& request, http::ResponseWriter& reply) {
+    for (auto thought : {"I count", " up.\n", "\nThat", " is easy."}) {
+      need(fakes::sayDelta(reply, fmt::format(R"({{"reasoning_content":{}}})", json::encode(thought))));
+    }
+    (void)goOn.pop(request.context);
     need(fakes::sayText(reply, "One"));
     (void)goOn.pop(request.context);
     fakes::says({" two"})(request, reply);
@@ -141,6 +145,9 @@ TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
   asked.modelID = "default";
   auto turn = need(provider("local-desktop").adapter->start(life, asked));
   EXPECT_EQ(next(turn), "status.changed running");
+  EXPECT_EQ(next(turn), "reasoning.summary I count up.");
+  goOn.offer({});
+  EXPECT_EQ(next(turn), "reasoning.summary That is easy.");
   EXPECT_EQ(next(turn), "message.delta One");
   goOn.offer({});
   EXPECT_THAT(rest(turn),

@@ -131,6 +131,7 @@ TEST_F(EmbeddingTest, WhoWouldFindNothingWaitsForTheModel) {
 
 // It takes one text after the other, and there may be a hundred thousand. After most starts there are a few.
 TEST_F(EmbeddingTest, OnlyWhoWouldFindNothingWaitsForAModelThatIsBusyWithDocuments) {
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.apiBase = "http://127.0.0.1:9"; }));
   sync({page(1, "Ferry")});
   ASSERT_TRUE(refresh());
   asked();
@@ -139,7 +140,7 @@ TEST_F(EmbeddingTest, OnlyWhoWouldFindNothingWaitsForAModelThatIsBusyWithDocumen
     if (isFirst->exchange(false)) (void)searched.sleep(1h);
   };
   sync({page(1, "Ferry"), page(2, "Boat")});
-  wiki.embeddings().refresh();
+  EXPECT_FALSE(wiki.pass(context).documents) << "the service is away, which the model doesn't need";
   EXPECT_EQ(server.inputs.pop(patience), "Boat\n");
   EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2, 0, true)), (Ids{1}));
   EXPECT_FALSE(server.inputs.poll());

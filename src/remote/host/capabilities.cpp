@@ -34,10 +34,8 @@ std::vector<RemoteLocalAdapter> advertisedAdapters(const Config& config) {
 std::vector<std::string> remoteHostInstalledLocalLlamaModels(const Config& config) {
   std::vector<std::string> ids;
   for (const auto& model : models::listInstalled(config).value_or(std::vector<models::Installed>())) {
-    if (auto id = text::trimmed(model.id); isPlainName(id, 72)) ids.push_back(std::move(id));
+    if (!model.isSpeech() && isPlainName(model.id, 72)) ids.push_back(model.id);
   }
-  std::sort(ids.begin(), ids.end());
-  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
   return ids;
 }
 
@@ -56,7 +54,7 @@ void addInstalledModels(const std::vector<std::string>& installed, RemoteHostAdv
 
 bool isOffered(const runtime::ModelDescriptor& model) {
   bool hasLabel = model.label.empty() || isPlainName(model.label, 96, " ()+-._");
-  return isPlainName(model.id, 64, "+-._") && hasLabel && runtime::validateControls(model);
+  return isPlainName(model.id, 64) && hasLabel && runtime::validateControls(model);
 }
 
 }  // namespace

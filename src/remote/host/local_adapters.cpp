@@ -37,7 +37,7 @@ Result<RemoteLocalAdapter> normaliseRemoteLocalAdapter(RemoteLocalAdapter adapte
     *part = text::trimmed(*part);
   }
   while (adapter.baseURL.ends_with('/')) adapter.baseURL.pop_back();
-  if (!isPlainName(adapter.id, 128) || !isPlainName(adapter.model, 128)) return fail("adapter identifier is not valid");
+  if (!isPlainName(adapter.id, 128) || adapter.model.empty()) return fail("adapter identifier is not valid");
   if (adapter.label.empty()) adapter.label = adapter.id;
   if (!isPlainName(adapter.label, 96, " ()+-._")) return fail("adapter label is not valid");
   if (!text::isOneOf(adapter.kind, {"ollama", "openai-compatible"})) return fail("adapter kind is not supported");

@@ -25,13 +25,13 @@ struct RemoteLocalAdapter {
   }
 };
 
-// As it is used. Fails for whatever isn't a plain name, or isn't on this machine.
+// As it is used. Fails for what the service can't take as a name, and for a server that isn't on this machine.
 Result<RemoteLocalAdapter> normaliseRemoteLocalAdapter(RemoteLocalAdapter adapter);
 
 // Those of `remote_local_adapters` that can be used, in their order and the first of each id.
 std::vector<RemoteLocalAdapter> remoteLocalAdapters(const Config& config);
 
 // So long, and only of ASCII letters, digits and `others`.
-bool isPlainName(std::string_view name, std::size_t longest, std::string_view others = "-_");
+bool isPlainName(std::string_view name, std::size_t longest, std::string_view others = "+-._");
 
 }  // namespace pelora::remote

@@ -4,6 +4,7 @@
 #include "agents/repositories/repositories.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/run_request.h"
+#include "models/model_folders.h"
 
 namespace pelora::remote {
 
@@ -91,7 +92,7 @@ Result<ProjectRuns::Backend> ProjectRuns::backendOf(const ProjectCodeAgentRunPay
   if (harness == "cli:codex" || harness == "cli:claude") return Backend{{.cli = harness.substr(4), .model = model}};
   if (harness == "harness:opencode") return Backend{{.cli = "opencode", .engineProvider = "subscription"}};
   if (harness == "harness:local-llama") {
-    if (!isPlainName(model, 128)) return fail("remote local model is not valid");
+    TRY(models::findInstalledModel(*host_.bridge().config(), model));
     return Backend{{.cli = "opencode", .openRouterModel = model, .engineProvider = "local"}};
   }
   if (harness != "harness:ollama" && harness != "harness:openai-compatible") {

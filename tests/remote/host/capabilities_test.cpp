@@ -33,7 +33,8 @@ TEST(LocalAdapter, IsAPlainNameOfAServerOnThisMachine) {
     EXPECT_EQ(refused.error().text(), "adapter endpoint must be local loopback");
   }
   EXPECT_EQ(with(&RemoteLocalAdapter::id, "a b").error().text(), "adapter identifier is not valid");
-  EXPECT_EQ(with(&RemoteLocalAdapter::model, "qwen:7b").error().text(), "adapter identifier is not valid");
+  EXPECT_EQ(with(&RemoteLocalAdapter::model, " ").error().text(), "adapter identifier is not valid");
+  EXPECT_EQ(with(&RemoteLocalAdapter::model, "hf.co/org/llama3.2:3b")->model, "hf.co/org/llama3.2:3b");
   EXPECT_EQ(with(&RemoteLocalAdapter::label, "ü").error().text(), "adapter label is not valid");
   EXPECT_EQ(with(&RemoteLocalAdapter::kind, "Ollama").error().text(), "adapter kind is not supported");
 }
@@ -54,7 +55,8 @@ class CapabilitiesTest : public testing::Test, public fakes::Machine {
   void install(int count) {
     auto folder = models::modelsDir(*bridge->config());
     fakes::need(files::makeFolders(folder));
-    for (int i = 0; i < count; ++i) fakes::need(files::create(folder / fmt::format("model-{:02}.gguf", i), "x"));
+    fakes::need(files::create(folder / "ears.bin", "x"));  // can't chat
+    for (int i = 0; i < count; ++i) fakes::need(files::create(folder / fmt::format("model-3.{:02}.gguf", i), "x"));
   }
 
   agents::Launcher launcher{*bridge, {.patience = 30s}};
@@ -74,7 +76,7 @@ TEST_F(CapabilitiesTest, TellWhatIsThereAndSignedIn) {
   EXPECT_THAT(offered.methods, ElementsAre("cli:codex", "automation:board-v1", "cli:cursor", "harness:opencode",
                                            "harness:ollama", "harness:local-llama"));
   EXPECT_EQ(json::encode(offered.models), R"([{"ID":"a01","Label":"a01"},{"ID":"a02","Label":"a02"},)"
-                                          R"({"ID":"model-00","Label":"model-00"}])");
+                                          R"({"ID":"model-3.00","Label":"model-3.00"}])");
   EXPECT_EQ(capabilities.remoteLocalAdapter("a02", "harness:ollama")->baseURL, "http://127.0.0.1:1002");
   EXPECT_FALSE(capabilities.remoteLocalAdapter("a02", "harness:openai-compatible"));
 }
@@ -96,7 +98,7 @@ TEST_F(CapabilitiesTest, KeepToTheRoomThatTheServiceHasForThem) {
   EXPECT_FALSE(capabilities.remoteLocalAdapter("a17", "harness:ollama"));
   EXPECT_EQ(offered.methods.size() + offered.models.size(), 32u);
   EXPECT_EQ(offered.localModels.size(), 13u);
-  EXPECT_EQ(offered.localModels.back(), "model-12");
+  EXPECT_EQ(offered.localModels.back(), "model-3.12");
 
   Config config;
   std::vector<std::string> full(32, "word");
