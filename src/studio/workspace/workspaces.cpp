@@ -44,7 +44,7 @@ Result<std::vector<fs::path>> foldersIn(const fs::path& root) {
   std::vector<fs::path> folders;
   for (fs::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error)) {
     std::error_code unreadable;
-    if (!entry->is_symlink(unreadable) && entry->is_directory(unreadable)) folders.push_back(entry->path());
+    if (entry->is_directory(unreadable)) folders.push_back(entry->path());
   }
   if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
   std::sort(folders.begin(), folders.end());
