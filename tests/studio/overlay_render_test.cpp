@@ -58,15 +58,16 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
       {"media/camera.mov", "renders/c.mov", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "pcm_s16le"},
       {"media/camera.mov", "renders/d.mp4", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "aac"},
       {"media/stream.ts", "renders/e.mp4", {"-c:v", "libx264"}, 160, 90, "aac"},
-      {"media/browser.mkv",  // claims a thousand pictures a second
+      {"media/browser.mkv",  // claims a thousand pictures a second, and doesn't tell how long it is
        "renders/f.mp4",
-       {"-vf", "settb=1/1000,setpts='PTS+mod(N*7,30)'", "-r", "1000", "-fps_mode", "passthrough", "-c:a", "aac"},
+       {"-vf", "settb=1/1000,setpts='PTS+mod(N*7,30)'", "-r", "1000", "-fps_mode", "passthrough", "-c:a", "aac", "-live", "1"},
        160,
        90,
        "aac"},
   };
   for (const auto& one : cases) {
     film(one.input, one.how);
+    EXPECT_GT(probe(one.input).duration, 1.8) << one.input;
     auto result =
         call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"{}",{})", one.input, one.output, title));
     EXPECT_THAT(result, HasSubstr(R"("videoOverlayApplied": true)")) << one.output;

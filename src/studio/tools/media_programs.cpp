@@ -100,7 +100,7 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
       "stream=codec_type,codec_name,width,height,duration:stream_side_data=rotation:format=duration";
-  const Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
+  Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runMediaProgram(context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
@@ -112,6 +112,12 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.duration = secondsOf(stream.duration);
   }
   if (probed.duration == 0) probed.duration = probed.fileDuration;
+  if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
+    command.arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of", "csv=p=0",
+                         file};
+    auto times = text::trimmed(TRY(runMediaProgram(context, "probe duration", command)));
+    probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
+  }
   if (probed.width > 0 && probed.height > 0) return probed;
   return fail("probe dimensions: unexpected ffprobe output {}",
               text::quote(text::cutBytes(text::onOneLine(output), 600)));
