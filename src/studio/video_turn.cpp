@@ -53,7 +53,10 @@ constexpr std::string_view videoStudioInstructions =
     "absolute source path in place (ffmpeg reads absolute paths) and never assume that a bin file exists physically in "
     "media/. When a linked source is unreachable, stop and tell the user which file is offline instead of cutting "
     "around it. Transcriptions and renders take long: wait until the tool has given its result, because whatever still "
-    "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it.";
+    "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it. Folders beside this "
+    "one may be the user's copies of the project: leave them alone. When the user misses films or changes that such a "
+    "copy may hold, name this folder, and say that Pelora goes on in the copy once the user has taken project.json out "
+    "of this one.";
 
 std::string instructionsIn(const fs::path& workspace) {
   std::string instructions(videoStudioInstructions);
