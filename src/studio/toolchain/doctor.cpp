@@ -27,7 +27,7 @@ VideoDoctorCheck rootCheck(const fs::path& root) {
   return {"workspace.root", "pass", "Video workspace folder is ready.", {{"path", root}}};
 }
 
-VideoDoctorCheck videoToolCheck(const Context& context, const VideoToolCatalogEntry& tool,
+VideoDoctorCheck videoToolCheck(const Context& context, const VideoToolsManifestTool& tool,
                                 const Result<VideoToolResolution>& found) {
   auto kind = tool.required ? "Required" : "Optional", failure = tool.required ? "fail" : "warn";
   VideoDoctorCheck check{fmt::format("tool.{}", tool.key), failure, fmt::format("{} tool {} ", kind, tool.key)};
@@ -72,7 +72,7 @@ void handleVideoStudioDoctor(http::Request& request, http::ResponseWriter& reply
   for (const auto& tool : videoTools()) {
     auto found = resolveVideoTool(*config, tool.key);
     // One that can't be installed here matters only when somebody has it.
-    if (!found && !tool.isOfferedFor(videoToolsPlatformKey())) continue;
+    if (!found && !videoToolIsOffered(tool, videoToolsPlatformKey())) continue;
     checks.push_back(videoToolCheck(request.context, tool, found));
   }
   bool ok = std::none_of(checks.begin(), checks.end(), [](auto& each) { return each.status == "fail"; });
