@@ -6,6 +6,7 @@
 #include "agents/access/turn_folder.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/turns/run_events.h"
+#include "base/secrets.h"
 #include "base/tasks.h"
 #include "bridge/process_context.h"
 #include "chat/answer_underway.h"
@@ -229,22 +230,19 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch, const std::string& instru
 }
 
 Result<runtime::Admission> VideoTurn::admit(const runtime::ProviderInstance& instance) const {
-  const auto& account = order_.session.account;
   const auto id = std::to_string(order_.conversationID);
-  runtime::AdmissionRequest request{.clientRequestID = "video-conversation-" + id,
-                                    .logicalConversationID = "video:" + id,
-                                    .feature = "video",
-                                    .surface = "video",
-                                    .providerInstanceID = instance.id,
-                                    .permissionPosture = "auto",
-                                    .toolProfile = "chat:video",
-                                    .resourceType = "video-project",
-                                    .resourceRef = std::to_string(order_.projectID)};
-  auto admitted = ground_.store.admit(account, request, instance);
-  if (admitted || !admitted.error().is(runtime::otherProvider)) return admitted;
-  auto session = TRY(ground_.store.findSession(context_, account, request.logicalConversationID));
-  request.transitionClientRequestID = fmt::format("video:{}:{}:{}", id, order_.cli, session.active().id);
-  return ground_.store.admit(account, request, instance);
+  return ground_.store.admit(order_.session.account,
+                             {.clientRequestID = "video-conversation-" + id,
+                              .transitionClientRequestID = newUUID(),  // the user may take another agent at any time
+                              .logicalConversationID = "video:" + id,
+                              .feature = "video",
+                              .surface = "video",
+                              .providerInstanceID = instance.id,
+                              .permissionPosture = "auto",
+                              .toolProfile = "chat:video",
+                              .resourceType = "video-project",
+                              .resourceRef = std::to_string(order_.projectID)},
+                             instance);
 }
 
 }  // namespace pelora::studio
