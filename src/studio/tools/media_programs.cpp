@@ -84,7 +84,12 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;
-  return runMediaProgram(context, what, command, input);
+  std::error_code isNoFile;
+  const fs::path source = folder / arguments.at(1);
+  const auto size = fs::file_size(source, isNoFile);
+  auto complaints = TRY(runMediaProgram(context, what, command, input));
+  if (fs::file_size(source, isNoFile) == size) return complaints;
+  return fail("{}: {} is still being written - try again once it is complete", what, source.filename().string());
 }
 
 Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
