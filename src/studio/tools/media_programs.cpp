@@ -110,7 +110,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
   for (const auto& stream : answer.streams) {
-    if (stream.type == "audio" && !stream.codec.empty()) probed.sound.push_back(stream.codec);
+    if (stream.type == "audio") probed.sound.push_back(stream.codec);
     if (stream.type != "video" || probed.width > 0) continue;
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;

@@ -30,7 +30,7 @@ struct ProbedVideo {
   int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture
   double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell
   double fileDuration = 0;         // with the sound, which may go on
-  std::vector<std::string> sound;  // what its sound is coded in: "aac"
+  std::vector<std::string> sound;  // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
 };
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);
