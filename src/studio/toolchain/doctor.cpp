@@ -11,18 +11,13 @@ namespace pelora::studio {
 
 namespace {
 
-Result<> probeWritable(const fs::path& folder) {
-  TRY(TemporaryFolder::make(".pelora-probe-", folder));
-  return {};
-}
-
 VideoDoctorCheck rootCheck(const fs::path& root) {
   auto failed = [&](std::string_view summary, const Error& error) {
     return VideoDoctorCheck{"workspace.root", "fail", std::string(summary), {{"path", root}, {"error", error.text()}}};
   };
   auto made = makeVideoWorkspaceRoot();
   if (!made) return failed("The video workspace folder could not be created.", made.error());
-  auto written = probeWritable(root);
+  auto written = TemporaryFolder::make(".pelora-probe-", root);
   if (!written) return failed("The video workspace folder is not writable.", written.error());
   return {"workspace.root", "pass", "Video workspace folder is ready.", {{"path", root}}};
 }

@@ -1,6 +1,5 @@
 #include "studio/toolchain/python_environments.h"
 
-#include <algorithm>
 #include <tuple>
 
 #include "base/paths.h"
@@ -86,15 +85,12 @@ VideoEnvListItem videoEnvListItem(const Config& config, const VideoToolsEnvironm
 
 std::vector<VideoEnvListItem> videoEnvInstalledItems(const Config& config) {
   std::vector<VideoEnvListItem> items;
-  std::error_code error;
-  for (fs::directory_iterator entry(videoEnvDir(config, ""), error), end; !error && entry != end;
-       entry.increment(error)) {
-    VideoToolsEnvironment found{.key = entry->path().filename()};
+  for (const auto& folder : foldersIn(videoEnvDir(config, "")).value_or(std::vector<fs::path>())) {
+    VideoToolsEnvironment found{.key = folder.filename()};
     found.version = videoEnvInstalledVersion(config, found.key);
     found.name = found.key == "whisperx-align" ? "WhisperX aligner" : found.key;
     if (!found.version.empty()) items.push_back({found, found.version});
   }
-  std::sort(items.begin(), items.end(), [](auto& a, auto& b) { return a.about.key < b.about.key; });
   return items;
 }
 

@@ -10,17 +10,6 @@ namespace {
 
 constexpr auto receiptName = ".pelora-version";
 
-std::vector<fs::path> installFolders(const fs::path& folder) {
-  std::error_code error;
-  std::vector<fs::path> folders;
-  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    std::error_code unreadable;
-    if (entry->path().filename() != ".downloads" && entry->is_directory(unreadable)) folders.push_back(entry->path());
-  }
-  std::sort(folders.begin(), folders.end());
-  return folders;
-}
-
 std::string versionArgumentOf(const fs::path& program) {
   auto name = videoToolNameOf(program);
   if (name == "ffmpeg" || name == "ffprobe") return "-version";
@@ -69,8 +58,9 @@ fs::path videoToolsDir(const Config& config) {
 
 Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_view key) {
   if (auto managed = videoToolsDir(config); !managed.empty()) {
-    for (const auto& folder : installFolders(managed)) {
-      if (videoToolFileIsRegular(folder / key)) return VideoToolResolution{folder / key, "managed"};
+    for (const auto& folder : foldersIn(managed).value_or(std::vector<fs::path>())) {
+      if (folder.filename() != ".downloads" && videoToolFileIsRegular(folder / key))
+        return VideoToolResolution{folder / key, "managed"};
     }
   }
   if (auto bundled = text::trimmed(environmentVariable("PELORA_TOOLS_DIR")); !bundled.empty()) {
@@ -90,6 +80,18 @@ std::string readVideoToolReceipt(const fs::path& folder) {
 }
 
 Result<> removeVideoToolReceipt(const fs::path& folder) { return files::remove(folder / receiptName); }
+
+Result<std::vector<fs::path>> foldersIn(const fs::path& folder) {
+  std::error_code error;
+  std::vector<fs::path> folders;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code unreadable;
+    if (entry->is_directory(unreadable)) folders.push_back(entry->path());
+  }
+  if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
+  std::sort(folders.begin(), folders.end());
+  return folders;
+}
 
 bool videoToolFileIsRegular(const fs::path& file) {
   std::error_code unreadable;

@@ -35,6 +35,9 @@ Result<> writeVideoToolReceipt(const fs::path& folder, std::string_view version)
 std::string readVideoToolReceipt(const fs::path& folder);  // empty without one
 Result<> removeVideoToolReceipt(const fs::path& folder);
 
+// By name, with those behind links. None when the folder itself is missing.
+Result<std::vector<fs::path>> foldersIn(const fs::path& folder);
+
 bool videoToolFileIsRegular(const fs::path& file);     // where a link there leads
 std::string videoToolNameOf(const fs::path& program);  // "ffmpeg" for ".../FFmpeg.exe"
 

@@ -91,15 +91,11 @@ std::string withMarker(std::string_view markdown, std::string_view marker) {
   return fmt::format("{}\n\n{}\n", markdown.substr(0, markdown.find_last_not_of(" \t\r\n") + 1), marker);
 }
 
-Result<std::string> managedStyleJSON(std::string_view text) {
+Result<> writeStyleJSON(const fs::path& file, std::string_view text) {
   auto knobs = TRY_IN("style knobs are not a JSON object", (json::decode<std::map<std::string, json::Value>>(text)));
   knobs[std::string(styleKey)] =
       "Synced from this project's Pelora style artifact - edit the style in Pelora, not this file";
-  return json::encode(knobs, "  ") + "\n";
-}
-
-Result<> writeStyleJSON(const fs::path& file, std::string_view text) {
-  return writeManagedVideoFile(file, styleKey, TRY(managedStyleJSON(text)));
+  return writeManagedVideoFile(file, styleKey, json::encode(knobs, "  ") + "\n");
 }
 
 Result<> renewBrand(Bridge& bridge, const Context& context, const fs::path& workspace, std::uint64_t projectID) {
