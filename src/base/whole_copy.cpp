@@ -11,7 +11,7 @@ Result<> copyWhole(const Context& context, const fs::path& source, Draft& copy, 
   const Duration rest = Clock::now() - before.second;
   bool isFresh = rest >= 0s && rest < longestRest;  // cameras in other time zones film in the future
   if (isFresh) TRY(context.sleep(longestRest - rest));
-  if (state() == before) return {};
+  if (before.first > 0 && state() == before) return {};  // downloads begin with an empty file of the final name
   return fail("{} is still being written - import it again once it is complete", source.filename().string());
 }
 

@@ -6,11 +6,13 @@
 #include "agents/access/turn_folder.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/turns/run_events.h"
+#include "base/secrets.h"
 #include "base/tasks.h"
 #include "bridge/process_context.h"
 #include "chat/answer_underway.h"
 #include "studio/tools/alignment.h"
 #include "studio/workspace/cloud_files.h"
+#include "studio/workspace/managed_files.h"
 #include "studio/workspace/media_bin.h"
 #include "studio/workspace/skill_files.h"
 #include "studio/workspace/workspaces.h"
@@ -53,19 +55,10 @@ constexpr std::string_view videoStudioInstructions =
     "absolute source path in place (ffmpeg reads absolute paths) and never assume that a bin file exists physically in "
     "media/. When a linked source is unreachable, stop and tell the user which file is offline instead of cutting "
     "around it. Transcriptions and renders take long: wait until the tool has given its result, because whatever still "
-    "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it.";
-
-std::string instructionsIn(const fs::path& workspace) {
-  std::string instructions(videoStudioInstructions);
-  if (auto foreign = foreignVideoFiles(workspace); !foreign.empty()) {
-    instructions += fmt::format(
-        " Somebody's own files stand in the place of copies from Pelora here: {}. Don't take them for the linked "
-        "script, the brand or the style, and tell the user: once they have other names, the copies come with the next "
-        "message.",
-        text::join(foreign, ", "));
-  }
-  return instructions;
-}
+    "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it. Folders beside this "
+    "one may be the user's copies of the project: leave them alone. When the user misses films or changes that such a "
+    "copy may hold, name this folder, and say that Pelora goes on in the copy once the user has taken project.json out "
+    "of this one.";
 
 // Knows whether a tool is at work, from what an agent tells: a transcription takes hours in which nothing else comes.
 class ToolsAtWork {
@@ -124,8 +117,14 @@ Result<> VideoTurn::work(agents::TurnWatch& watch) const {
   const auto& workspace = order_.workspace;
   removeUnfinishedImports(workspace);
   auto manifest = readVideoProjectManifest(workspace);
-  refreshKnowledge();
-  auto asked = askAgent(watch);
+  std::string instructions(videoStudioInstructions);
+  if (auto renewed = refreshKnowledge(); !renewed) {
+    instructions += fmt::format(
+        " Not all copies from Pelora are there: {}. Take no other file for them, and tell the user: where one of their "
+        "own is in the way, the copy comes with the next message once that has another name.",
+        renewed.error().text());
+  }
+  auto asked = askAgent(watch, instructions);
   removeUnfinishedImports(workspace);  // its tools have ended with it
   agents::removeLeftTurnFolders(*ground_.bridge.config());
   if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
@@ -147,35 +146,31 @@ bool VideoTurn::showFailure(const Result<>& done, bool stalled) const {
 }
 
 // What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
-void VideoTurn::refreshKnowledge() const {
+Result<> VideoTurn::refreshKnowledge() const {
   auto& bridge = ground_.bridge;
   const auto& workspace = order_.workspace;
   const auto project = order_.projectID;
-  if (accountOf(*bridge.config()) != order_.session.account) return;  // somebody else has signed in
+  if (accountOf(*bridge.config()) != order_.session.account) return {};  // somebody else has signed in
+  std::vector<Result<>> renewed(4);
+  auto next = renewed.begin();
   Tasks copies(context_.within(10s));  // side by side: nobody wants to wait for a service that hangs
   auto renew = [&](std::string_view what, auto materialize) {
     auto about = fmt::format("[video] {} materialization for project {}", what, project);
-    orLog(about, copies.start("video files", [=, this](const Context& context) {
+    orLog(about, copies.start("video files", [=, this, &done = *next++](const Context& context) {
       SignedInAs asker(order_.session);
-      orLog(about, materialize(context));
+      done = materialize(context);
+      orLog(about, done);
     }));
   };
   renew("skill", [&](auto& context) { return materializeVideoSkills(context, ground_.skills, workspace); });
-  renew("script", [&](auto& context) {
-    auto script = materializeVideoScript(bridge, context, workspace, project);
-    if (!script) annotateStaleVideoScript(workspace);
-    return script;
-  });
-  renew("brand", [&](auto& context) {
-    auto brand = materializeVideoBrand(bridge, context, workspace, project);
-    if (!brand) annotateStaleVideoBrand(workspace);
-    return brand;
-  });
+  renew("script", [&](auto& context) { return materializeVideoScript(bridge, context, workspace, project); });
+  renew("brand", [&](auto& context) { return materializeVideoBrand(bridge, context, workspace, project); });
   renew("preferences", [&](auto& context) { return materializeVideoPreferences(bridge, context, workspace); });
   (void)copies.finish(Context());  // each ends with the context
+  return allOf(renewed);
 }
 
-Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
+Result<> VideoTurn::askAgent(agents::TurnWatch& watch, const std::string& instructions) const {
   const auto& account = order_.session.account;
   if (account.tenantID == 0 || account.userID == 0) {
     return fail(agents::notBegun, "sign in to Pelora before starting a video session");
@@ -219,7 +214,7 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                               request.logicalConversationID = "video:" + id;
                               request.resourceType = "video-project";
                               request.resourceRef = std::to_string(order_.projectID);
-                              request.instructions = instructionsIn(order_.workspace);
+                              request.instructions = instructions;
                               request.toolProfileID = "chat:video";
                               request.runID.clear();  // the chat shows the agent's own questions
                               request.askedTools = askedTools;
@@ -235,22 +230,19 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
 }
 
 Result<runtime::Admission> VideoTurn::admit(const runtime::ProviderInstance& instance) const {
-  const auto& account = order_.session.account;
   const auto id = std::to_string(order_.conversationID);
-  runtime::AdmissionRequest request{.clientRequestID = "video-conversation-" + id,
-                                    .logicalConversationID = "video:" + id,
-                                    .feature = "video",
-                                    .surface = "video",
-                                    .providerInstanceID = instance.id,
-                                    .permissionPosture = "auto",
-                                    .toolProfile = "chat:video",
-                                    .resourceType = "video-project",
-                                    .resourceRef = std::to_string(order_.projectID)};
-  auto admitted = ground_.store.admit(account, request, instance);
-  if (admitted || !admitted.error().is(runtime::otherProvider)) return admitted;
-  auto session = TRY(ground_.store.findSession(context_, account, request.logicalConversationID));
-  request.transitionClientRequestID = fmt::format("video:{}:{}:{}", id, order_.cli, session.active().id);
-  return ground_.store.admit(account, request, instance);
+  return ground_.store.admit(order_.session.account,
+                             {.clientRequestID = "video-conversation-" + id,
+                              .transitionClientRequestID = newUUID(),  // the user may take another agent at any time
+                              .logicalConversationID = "video:" + id,
+                              .feature = "video",
+                              .surface = "video",
+                              .providerInstanceID = instance.id,
+                              .permissionPosture = "auto",
+                              .toolProfile = "chat:video",
+                              .resourceType = "video-project",
+                              .resourceRef = std::to_string(order_.projectID)},
+                             instance);
 }
 
 }  // namespace pelora::studio

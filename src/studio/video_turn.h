@@ -47,8 +47,8 @@ class VideoTurn {
  private:
   Result<> work(agents::TurnWatch& watch) const;
   bool showFailure(const Result<>& done, bool stalled) const;
-  void refreshKnowledge() const;
-  Result<> askAgent(agents::TurnWatch& watch) const;
+  Result<> refreshKnowledge() const;
+  Result<> askAgent(agents::TurnWatch& watch, const std::string& instructions) const;
   Result<runtime::Admission> admit(const runtime::ProviderInstance& instance) const;
 
   VideoChatGround& ground_;

@@ -19,14 +19,16 @@ TEST(WholeCopy, RefusesAFileThatStillGrows) {
     TRY(copyWhole(fakes::patience(), source, copy, 500ms));
     return copy.replace();
   };
+  const auto isUnfinished = "film.mp4 is still being written - import it again once it is complete";
   std::ofstream film(source);
+  EXPECT_EQ(copied().error().text(), isUnfinished) << "it is empty";
   film << "begins" << std::flush;
   {
     Tasks camera;
     (void)camera.start("camera", [&](const Context& context) {
       while (context.sleep(10ms)) film << " and goes on" << std::flush;
     });
-    EXPECT_EQ(copied().error().text(), "film.mp4 is still being written - import it again once it is complete");
+    EXPECT_EQ(copied().error().text(), isUnfinished);
   }
   EXPECT_TRUE(copied());
   EXPECT_EQ(read(target).value(), read(source).value());

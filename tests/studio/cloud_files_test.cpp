@@ -36,12 +36,11 @@ TEST_F(CloudFilesTest, BrandAndStyleFollowTheService) {
   auto renewed = brand(R"({"HasBrand":true,"BrandMarkdown":"Blue.","HasStyle":true,"StyleJSON":"[1]"})");
   ASSERT_FALSE(renewed);
   EXPECT_THAT(renewed.error().text(), StartsWith("style knobs are not a JSON object: "));
-  EXPECT_THAT(read("brand.md"), StartsWith("Blue."));
+  EXPECT_THAT(read("brand.md"), StartsWith("<!-- WARNING: Pelora brand sync failed; "));
+  EXPECT_THAT(read("brand.md"), HasSubstr("\nBlue."));
   EXPECT_EQ(read("style.md"), "(none)");
   EXPECT_EQ(read("style.json"), knobs);
 
-  annotateStaleVideoBrand(workspace);
-  EXPECT_THAT(read("brand.md"), StartsWith("<!-- WARNING: Pelora brand sync failed; "));
   need(brand("{}"));
   EXPECT_EQ(read("brand.md"), "(none)");
   EXPECT_EQ(read("style.json"), "(none)");
@@ -65,7 +64,7 @@ TEST_F(CloudFilesTest, NothingIsTakenFromARefusal) {
   EXPECT_EQ(materializeVideoBrand(*machine.bridge, machine.patience, workspace, 42).error().text(),
             "video brand context failed (HTTP 404): not yours");
   EXPECT_FALSE(brand("<html>Sign in</html>"));
-  EXPECT_THAT(read("brand.md"), StartsWith("Red."));
+  EXPECT_THAT(read("brand.md"), HasSubstr("\nRed."));
 }
 
 TEST_F(CloudFilesTest, TheScriptIsTheLinkedDocument) {
@@ -74,7 +73,8 @@ TEST_F(CloudFilesTest, TheScriptIsTheLinkedDocument) {
   EXPECT_EQ(read("script.md"),
             "# Intro\n\nHello.\n\n<!-- Synced from Pelora Video Studio script document - do not edit manually -->\n");
   EXPECT_EQ(cloud.calls("/document/9").back().query, "format=markdown");
-  annotateStaleVideoScript(workspace);
+  answer("/document/9", "", 503);
+  EXPECT_FALSE(script(R"({"ScriptDocumentID":9})"));
   EXPECT_THAT(read("script.md"), StartsWith("<!-- WARNING: Pelora script sync failed; "));
   need(script(R"({"ScriptDocumentID":null})"));
   EXPECT_EQ(read("script.md"), "(none)");

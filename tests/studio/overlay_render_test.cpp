@@ -55,18 +55,25 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
        160,
        90,
        "aac"},
-      {"media/camera.mov", "renders/c.mov", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "pcm_s16le"},
+      {"media/camera.mov",  // with two microphones
+       "renders/c.mov",
+       {"-map", "0", "-map", "1", "-map", "1", "-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"},
+       160,
+       90,
+       "pcm_s16le pcm_s16le"},
       {"media/camera.mov", "renders/d.mp4", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "aac"},
       {"media/stream.ts", "renders/e.mp4", {"-c:v", "libx264"}, 160, 90, "aac"},
-      {"media/browser.mkv",  // claims a thousand pictures a second
+      {"media/browser.mkv",  // claims a thousand pictures a second, and doesn't tell how long it is
        "renders/f.mp4",
-       {"-vf", "settb=1/1000,setpts='PTS+mod(N*7,30)'", "-r", "1000", "-fps_mode", "passthrough", "-c:a", "aac"},
+       {"-vf", "settb=1/1000,setpts='PTS+mod(N*7,30)'", "-r", "1000", "-fps_mode", "passthrough", "-c:a", "aac",
+        "-live", "1"},
        160,
        90,
        "aac"},
   };
   for (const auto& one : cases) {
     film(one.input, one.how);
+    EXPECT_GT(probe(one.input).duration, 1.8) << one.input;
     auto result =
         call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"{}",{})", one.input, one.output, title));
     EXPECT_THAT(result, HasSubstr(R"("videoOverlayApplied": true)")) << one.output;
@@ -83,7 +90,11 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
 
 TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
   film("lying.mp4", {});
-  ffmpeg({"-i", "lying.mp4", "-c", "copy", "-metadata:s:v:0", "rotate=90", "media/upright.mp4"});
+  ffmpeg({"-i", "lying.mp4", "-map", "0", "-map", "0:a", "-c", "copy", "-metadata:s:v:0", "rotate=90", "upright.mp4"});
+  auto phone = read("upright.mp4");  // its second sound is of a kind that ffmpeg doesn't know
+  for (auto known : {"mp4a", "esds"}) phone.replace(phone.rfind(known), 4, "spat");
+  put("media/upright.mp4", phone);
+  fs::remove(workspace / "upright.mp4");
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=300x300", "-frames:v", "1", "assets/logo.png"});
   fs::rename(workspace / "assets/logo.png", workspace / "assets/100%done.png");
   auto overlay = [&](const std::string& more) {
@@ -93,6 +104,7 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
   EXPECT_THAT(overlay(R"("position":"bottom-left","width":0.5,"end":60)"), HasSubstr(R"("sizeBytes")"));
   auto video = probe("renders/a.mp4");
   EXPECT_EQ(std::pair(video.width, video.height), std::pair(90, 160));
+  EXPECT_EQ(text::join(video.sound, " "), "aac");
   EXPECT_NEAR(video.duration, 2, 0.2) << "the image stays no longer than the video";
   EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 10, 145), 255, 0, 0));
   EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 60, 145), 0, 0, 255));

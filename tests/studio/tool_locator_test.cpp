@@ -41,9 +41,9 @@ TEST(VideoToolLocator, AsksEachForItsVersionInItsWay) {
 }
 
 TEST(VideoToolLocator, KnowsWhatComesWithAnotherTool) {
-  auto offered = [](std::string_view key, std::string_view platform) {
+  auto offered = [](std::string_view key, const std::string& platform) {
     for (const auto& tool : videoTools()) {
-      if (tool.key == key) return tool.isOfferedFor(platform);
+      if (tool.key == key) return videoToolIsOffered(tool, platform);
     }
     return false;
   };

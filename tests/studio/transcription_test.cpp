@@ -78,6 +78,9 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   say(R"({"segments":[]})");
   EXPECT_THAT(transcribe(R"(,"model":"whisper-tiny-en","force":true)"),
               HasSubstr("the transcription returned no speech"));
+  machine.program("tools/ffmpeg/ffmpeg", "echo more >> \"$6\"; for last; do :; done; echo sound > \"$last\"");
+  EXPECT_EQ(transcribe(R"(,"force":true)"),
+            "extract audio: take-1.mov is still being written - try again once it is complete");
   EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
 }
 

@@ -62,6 +62,8 @@ class VideoChatTest : public testing::Test, public Service {
 
 TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
   need(files::replace(videoWorkspaceRoot() / "talk-42/script.md", "an old one of the agent's"));
+  cloud.replace("/video-project/42", fakes::answers(200, R"({"ScriptDocumentID":9})"));
+  cloud.replace("/document/9", fakes::answers(200, "{}"));
   runtime::ExecutionRequest request;
   claude->then([&](Stage& stage) {
     request = stage.request;
@@ -75,7 +77,8 @@ TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
   EXPECT_EQ(request.logicalConversationID, "video:7");
   EXPECT_EQ(request.resourceType + request.resourceRef, "video-project42");
   EXPECT_EQ(request.input + request.modelID + request.reasoningEffort, "Cut it");
-  EXPECT_THAT(request.instructions, AllOf(HasSubstr("Video Studio MCP tools:"), HasSubstr("here: script.md. Don't")));
+  EXPECT_THAT(request.instructions,
+              AllOf(HasSubstr("Video Studio MCP tools:"), HasSubstr("script.md exists but was not written")));
   EXPECT_THAT(request.askedTools, testing::Contains("video_import_files"));
   EXPECT_THAT(cloud.calls("/chat/7/append", 1).at(0).body, AllOf(HasSubstr("Cut"), HasSubstr("video:claude")));
 

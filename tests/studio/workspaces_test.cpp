@@ -56,6 +56,8 @@ TEST_F(VideoWorkspacesTest, AreFoundByWhatIsInThem) {
   EXPECT_EQ(found(42), "my-video-42") << "somebody has put back what he had kept";
   fs::remove_all(folder("my-video-42"));
   fs::remove(folder("mine") / "renders");
+  fs::rename(folder("mine"), machine.home() / "other disk");
+  fs::create_directory_symlink(machine.home() / "other disk", folder("mine"));
   EXPECT_FALSE(need(workspaces.ensureVideoWorkspace(42, "Other")).created);
   EXPECT_TRUE(fs::exists(folder("mine") / "renders"));
 }

@@ -11,23 +11,18 @@ namespace pelora::studio {
 
 namespace {
 
-Result<> probeWritable(const fs::path& folder) {
-  TRY(TemporaryFolder::make(".pelora-probe-", folder));
-  return {};
-}
-
 VideoDoctorCheck rootCheck(const fs::path& root) {
   auto failed = [&](std::string_view summary, const Error& error) {
     return VideoDoctorCheck{"workspace.root", "fail", std::string(summary), {{"path", root}, {"error", error.text()}}};
   };
   auto made = makeVideoWorkspaceRoot();
   if (!made) return failed("The video workspace folder could not be created.", made.error());
-  auto written = probeWritable(root);
+  auto written = TemporaryFolder::make(".pelora-probe-", root);
   if (!written) return failed("The video workspace folder is not writable.", written.error());
   return {"workspace.root", "pass", "Video workspace folder is ready.", {{"path", root}}};
 }
 
-VideoDoctorCheck videoToolCheck(const Context& context, const VideoToolCatalogEntry& tool,
+VideoDoctorCheck videoToolCheck(const Context& context, const VideoToolsManifestTool& tool,
                                 const Result<VideoToolResolution>& found) {
   auto kind = tool.required ? "Required" : "Optional", failure = tool.required ? "fail" : "warn";
   VideoDoctorCheck check{fmt::format("tool.{}", tool.key), failure, fmt::format("{} tool {} ", kind, tool.key)};
@@ -72,7 +67,7 @@ void handleVideoStudioDoctor(http::Request& request, http::ResponseWriter& reply
   for (const auto& tool : videoTools()) {
     auto found = resolveVideoTool(*config, tool.key);
     // One that can't be installed here matters only when somebody has it.
-    if (!found && !tool.isOfferedFor(videoToolsPlatformKey())) continue;
+    if (!found && !videoToolIsOffered(tool, videoToolsPlatformKey())) continue;
     checks.push_back(videoToolCheck(request.context, tool, found));
   }
   bool ok = std::none_of(checks.begin(), checks.end(), [](auto& each) { return each.status == "fail"; });

@@ -1,6 +1,5 @@
 #include "studio/toolchain/python_environments.h"
 
-#include <algorithm>
 #include <tuple>
 
 #include "base/paths.h"
@@ -10,13 +9,6 @@
 namespace pelora::studio {
 
 namespace {
-
-std::string_view catalogueNameOf(std::string_view key) {
-  for (const auto& environment : videoEnvironments()) {
-    if (environment.key == key) return environment.name;
-  }
-  return key;
-}
 
 // First what tells that it is whole: this may be cut short.
 Result<> removeEnvironment(const fs::path& folder) {
@@ -86,36 +78,19 @@ std::string videoEnvInstalledVersion(const Config& config, std::string_view key)
 }
 
 VideoEnvListItem videoEnvListItem(const Config& config, const VideoToolsEnvironment& environment) {
-  VideoEnvListItem item{.key = environment.key,
-                        .name = environment.name,
-                        .version = environment.version,
-                        .description = environment.description,
-                        .required = environment.required,
-                        .license = environment.license,
-                        .licenseURL = environment.licenseURL,
-                        .approxBytes = environment.approxBytes,
-                        .available = environment.platforms.contains(std::string(videoToolsPlatformKey())),
-                        .installedVersion = videoEnvInstalledVersion(config, environment.key),
-                        .missingRequires = environment.needs};
+  VideoEnvListItem item{environment, videoEnvInstalledVersion(config, environment.key), environment.needs};
   std::erase_if(item.missingRequires, [&](const auto& tool) { return resolveVideoTool(config, tool).has_value(); });
   return item;
 }
 
 std::vector<VideoEnvListItem> videoEnvInstalledItems(const Config& config) {
   std::vector<VideoEnvListItem> items;
-  std::error_code error;
-  for (fs::directory_iterator entry(videoEnvDir(config, ""), error), end; !error && entry != end;
-       entry.increment(error)) {
-    auto key = entry->path().filename().string();
-    auto version = videoEnvInstalledVersion(config, key);
-    if (version.empty()) continue;
-    VideoEnvListItem item;
-    item.key = key;
-    item.name = catalogueNameOf(key);
-    item.version = item.installedVersion = version;
-    items.push_back(std::move(item));
+  for (const auto& folder : foldersIn(videoEnvDir(config, "")).value_or(std::vector<fs::path>())) {
+    VideoToolsEnvironment found{.key = folder.filename()};
+    found.version = videoEnvInstalledVersion(config, found.key);
+    found.name = found.key == "whisperx-align" ? "WhisperX aligner" : found.key;
+    if (!found.version.empty()) items.push_back({found, found.version});
   }
-  std::sort(items.begin(), items.end(), [](const auto& a, const auto& b) { return a.key < b.key; });
   return items;
 }
 

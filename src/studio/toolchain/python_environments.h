@@ -5,8 +5,7 @@
 #include <vector>
 
 #include "bridge/configuration.h"
-#include "studio/toolchain/installs.h"
-#include "studio/toolchain/tool_manifest.h"
+#include "studio/toolchain/tool_locator.h"
 
 // Programs in Python, each with packages of its own in a folder of its own.
 namespace pelora::studio {
@@ -19,24 +18,20 @@ std::string videoEnvInstalledVersion(const Config& config, std::string_view key)
 
 // What the page that installs them shows of one.
 struct VideoEnvListItem {
-  std::string key, name, version, description;
-  bool required = false;
-  std::string license, licenseURL;
-  std::int64_t approxBytes = 0;
-  bool available = false;  // for this platform
+  VideoToolsEnvironment about;
   std::string installedVersion;
-  std::vector<std::string> missingRequires;  // keys of tools
+  std::vector<std::string> missingRequires = {};  // keys of tools
 
   void members(auto&& json) {
-    bool installed = !installedVersion.empty();
-    json("key", key);
-    json("name", name);
-    json("version", version);
-    json("description", description, json::OmitEmpty);
-    json("required", required);
-    json("license", license, json::OmitEmpty);
-    json("licenseURL", licenseURL, json::OmitEmpty);
-    json("approxBytes", approxBytes, json::OmitEmpty);
+    bool available = about.platforms.contains(videoToolsPlatformKey()), installed = !installedVersion.empty();
+    json("key", about.key);
+    json("name", about.name);
+    json("version", about.version);
+    json("description", about.description, json::OmitEmpty);
+    json("required", about.required);
+    json("license", about.license, json::OmitEmpty);
+    json("licenseURL", about.licenseURL, json::OmitEmpty);
+    json("approxBytes", about.approxBytes, json::OmitEmpty);
     json("available", available);
     json("installed", installed);
     json("installedVersion", installedVersion, json::OmitEmpty);

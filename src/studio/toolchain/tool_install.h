@@ -1,7 +1,6 @@
 #pragma once
 
 #include "bridge/configuration.h"
-#include "studio/toolchain/installs.h"
 #include "studio/toolchain/tool_manifest.h"
 
 namespace pelora::studio {

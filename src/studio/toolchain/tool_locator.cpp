@@ -1,7 +1,6 @@
 #include "studio/toolchain/tool_locator.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/text.h"
 
@@ -9,23 +8,7 @@ namespace pelora::studio {
 
 namespace {
 
-const std::vector<std::string_view> everywhere = {"darwin-arm64", "darwin-x64", "linux-x64", "windows-x64"};
-
-const VideoToolCatalogEntry* findTool(std::string_view key) {
-  auto found = std::find_if(videoTools().begin(), videoTools().end(), [&](auto& each) { return each.key == key; });
-  return found == videoTools().end() ? nullptr : &*found;
-}
-
-std::vector<fs::path> installFolders(const fs::path& folder) {
-  std::error_code error;
-  std::vector<fs::path> folders;
-  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    std::error_code unreadable;
-    if (entry->path().filename() != ".downloads" && entry->is_directory(unreadable)) folders.push_back(entry->path());
-  }
-  std::sort(folders.begin(), folders.end());
-  return folders;
-}
+constexpr auto receiptName = ".pelora-version";
 
 std::string versionArgumentOf(const fs::path& program) {
   auto name = videoToolNameOf(program);
@@ -35,36 +18,32 @@ std::string versionArgumentOf(const fs::path& program) {
 
 }  // namespace
 
-const std::vector<VideoToolCatalogEntry>& videoTools() {
-  static const std::vector<VideoToolCatalogEntry> tools = {
+const std::vector<VideoToolsManifestTool>& videoTools() {
+  using Platforms = std::map<std::string, VideoToolsPlatform>;
+  static const Platforms everywhere = {
+      {"darwin-arm64", {}}, {"darwin-x64", {}}, {"linux-x64", {}}, {"windows-x64", {}}};
+  static const std::vector<VideoToolsManifestTool> tools = {
       {.key = "ffmpeg", .name = "FFmpeg", .required = true, .platforms = everywhere},
       {.key = "ffprobe",
        .name = "FFprobe",
        .required = true,
        .providedBy = "ffmpeg",
-       .platforms = {"darwin-arm64", "darwin-x64"}},
+       .platforms = {{"darwin-arm64", {}}, {"darwin-x64", {}}}},
       {.key = "yt-dlp", .name = "yt-dlp", .platforms = everywhere},
-      {.key = "whisper-cli", .name = "Whisper CLI", .platforms = {"windows-x64"}},
+      {.key = "whisper-cli", .name = "Whisper CLI", .platforms = {{"windows-x64", {}}}},
       {.key = "uv", .name = "uv", .platforms = everywhere},
       {.key = "node", .name = "Node.js", .platforms = everywhere},
   };
   return tools;
 }
 
-const std::vector<VideoToolCatalogEntry>& videoEnvironments() {
-  static const std::vector<VideoToolCatalogEntry> environments = {
-      {.key = "whisperx-align", .name = "WhisperX aligner", .needs = {"uv"}, .platforms = everywhere},
-  };
-  return environments;
+bool videoToolIsOffered(const VideoToolsManifestTool& tool, const std::string& platform) {
+  return std::any_of(videoTools().begin(), videoTools().end(), [&](const auto& each) {
+    return text::isOneOf(each.key, {tool.key, tool.providedBy}) && each.platforms.contains(platform);
+  });
 }
 
-bool VideoToolCatalogEntry::isOfferedFor(std::string_view platform) const {
-  if (text::isOneOf(platform, platforms)) return true;
-  const auto* provider = providedBy.empty() ? nullptr : findTool(providedBy);
-  return provider && text::isOneOf(platform, provider->platforms);
-}
-
-std::string_view videoToolsPlatformKey() {
+std::string videoToolsPlatformKey() {
 #if defined(__aarch64__)
   return "linux-arm64";
 #else
@@ -79,8 +58,9 @@ fs::path videoToolsDir(const Config& config) {
 
 Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_view key) {
   if (auto managed = videoToolsDir(config); !managed.empty()) {
-    for (const auto& folder : installFolders(managed)) {
-      if (videoToolFileIsRegular(folder / key)) return VideoToolResolution{folder / key, "managed"};
+    for (const auto& folder : foldersIn(managed).value_or(std::vector<fs::path>())) {
+      if (folder.filename() != ".downloads" && videoToolFileIsRegular(folder / key))
+        return VideoToolResolution{folder / key, "managed"};
     }
   }
   if (auto bundled = text::trimmed(environmentVariable("PELORA_TOOLS_DIR")); !bundled.empty()) {
@@ -89,6 +69,28 @@ Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_v
   auto found = findProgram(key, Environment::ofThisProcess().get("PATH"));
   if (!found) return fail(errors::notFound, "{}: executable file not found in $PATH", text::quote(key));
   return VideoToolResolution{*found, "system"};
+}
+
+Result<> writeVideoToolReceipt(const fs::path& folder, std::string_view version) {
+  return files::replace(folder / receiptName, version, 0644, files::Links::replace);
+}
+
+std::string readVideoToolReceipt(const fs::path& folder) {
+  return text::trimmed(files::read(folder / receiptName, 1 << 10).value_or(""));
+}
+
+Result<> removeVideoToolReceipt(const fs::path& folder) { return files::remove(folder / receiptName); }
+
+Result<std::vector<fs::path>> foldersIn(const fs::path& folder) {
+  std::error_code error;
+  std::vector<fs::path> folders;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code unreadable;
+    if (entry->is_directory(unreadable)) folders.push_back(entry->path());
+  }
+  if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
+  std::sort(folders.begin(), folders.end());
+  return folders;
 }
 
 bool videoToolFileIsRegular(const fs::path& file) {

@@ -6,25 +6,18 @@
 
 #include "base/process.h"
 #include "bridge/configuration.h"
+#include "studio/toolchain/tool_manifest.h"
 
 // The command-line tools for media work: which there are, and where each stands on this machine.
 namespace pelora::studio {
 
-struct VideoToolCatalogEntry {
-  std::string_view key, name;
-  bool required = false;
-  std::string_view providedBy = {};              // the tool whose installation brings this one too
-  std::vector<std::string_view> needs = {};      // tools without which it can't be installed
-  std::vector<std::string_view> platforms = {};  // for which it is offered
+// In the order in which they are shown. The service's manifest has their versions and downloads.
+const std::vector<VideoToolsManifestTool>& videoTools();
 
-  bool isOfferedFor(std::string_view platform) const;  // also with the tool that brings it
-};
+// Whether the service offers one of them for a platform, by itself or with the tool that brings it.
+bool videoToolIsOffered(const VideoToolsManifestTool& tool, const std::string& platform);
 
-// In the order in which they are shown.
-const std::vector<VideoToolCatalogEntry>& videoTools();
-const std::vector<VideoToolCatalogEntry>& videoEnvironments();
-
-std::string_view videoToolsPlatformKey();  // "linux-x64"
+std::string videoToolsPlatformKey();  // "linux-x64"
 
 // Where tools are installed, each in a folder of its name; empty when nothing is configured.
 fs::path videoToolsDir(const Config& config);
@@ -36,6 +29,14 @@ struct VideoToolResolution {
 
 // Looked for anew each time: tools come and go while the process runs.
 Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_view key);
+
+// Notes in the folder of what has been installed which version it is.
+Result<> writeVideoToolReceipt(const fs::path& folder, std::string_view version);
+std::string readVideoToolReceipt(const fs::path& folder);  // empty without one
+Result<> removeVideoToolReceipt(const fs::path& folder);
+
+// By name, with those behind links. None when the folder itself is missing.
+Result<std::vector<fs::path>> foldersIn(const fs::path& folder);
 
 bool videoToolFileIsRegular(const fs::path& file);     // where a link there leads
 std::string videoToolNameOf(const fs::path& program);  // "ffmpeg" for ".../FFmpeg.exe"

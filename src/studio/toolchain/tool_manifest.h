@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "base/context.h"
 #include "base/json.h"
+#include "http/download.h"
 
 // The list of media tools and Python environments that the service publishes for installing. But for the keys, nothing
 // in it has been checked: it is what a server says.
@@ -101,6 +101,10 @@ struct VideoToolsManifest {
     json("environments", environments);
   }
 };
+
+// How far an install has come. `file` is the key of what is being installed.
+using VideoToolProgress = http::DownloadProgress;
+using ReportVideoToolProgress = http::ReportProgress;
 
 // An empty address stands for the service's own manifest.
 Result<VideoToolsManifest> fetchVideoToolsManifest(const Context& context, const std::string& url);

@@ -18,83 +18,59 @@ namespace {
 using http::Request;
 using http::ResponseWriter;
 
+// Null when there is none for this machine.
+template <class Entry>
+auto platformOf(const Entry& entry) {
+  auto found = entry.platforms.find(videoToolsPlatformKey());
+  return found == entry.platforms.end() ? nullptr : &found->second;
+}
+
 struct VideoToolListItem {
-  std::string key, name, version;
-  bool required = false;
+  VideoToolsManifestTool about;
   std::string_view source = {};  // empty: it isn't installed
-  std::string resolvedVersion = {}, installedVersion = {}, license = {}, licenseURL = {};
-  std::int64_t sizeBytes = 0;
-  bool available = false;
-  std::string providedBy = {};
+  std::string resolvedVersion = {}, installedVersion = {};
 
   void members(auto&& json) {
-    bool installed = !source.empty();
-    json("key", key);
-    json("name", name);
-    json("version", version);
-    json("required", required);
+    const auto* platform = platformOf(about);
+    bool available = platform != nullptr, installed = !source.empty();
+    json("key", about.key);
+    json("name", about.name);
+    json("version", about.version);
+    json("required", about.required);
     json("installed", installed);
     json("source", source, json::OmitEmpty);
     json("resolvedVersion", resolvedVersion, json::OmitEmpty);
     json("installedVersion", installedVersion, json::OmitEmpty);
-    json("license", license, json::OmitEmpty);
-    json("licenseURL", licenseURL, json::OmitEmpty);
-    json("sizeBytes", sizeBytes, json::OmitEmpty);
+    json("license", about.license, json::OmitEmpty);
+    json("licenseURL", about.licenseURL, json::OmitEmpty);
+    if (platform) json("sizeBytes", platform->sizeBytes, json::OmitEmpty);
     json("available", available);
-    json("providedBy", providedBy, json::OmitEmpty);
+    json("providedBy", about.providedBy, json::OmitEmpty);
   }
 };
 
-// Null when there is none for this machine.
-template <class Entry>
-auto platformOf(const Entry& entry) {
-  auto found = entry.platforms.find(std::string(videoToolsPlatformKey()));
-  return found == entry.platforms.end() ? nullptr : &found->second;
-}
-
-VideoToolListItem itemOf(const VideoToolsManifestTool& tool) {
-  const auto* platform = platformOf(tool);
-  return {.key = tool.key,
-          .name = tool.name,
-          .version = tool.version,
-          .required = tool.required,
-          .license = tool.license,
-          .licenseURL = tool.licenseURL,
-          .sizeBytes = platform ? platform->sizeBytes : 0,
-          .available = platform != nullptr,
-          .providedBy = tool.providedBy};
-}
-
-VideoToolListItem itemOf(const VideoToolCatalogEntry& tool) {
-  return {.key = std::string(tool.key),
-          .name = std::string(tool.name),
-          .version = {},
-          .required = tool.required,
-          .available = text::isOneOf(videoToolsPlatformKey(), tool.platforms),
-          .providedBy = std::string(tool.providedBy)};
-}
-
-void fillVideoToolLocalState(const Context& context, const Config& config, VideoToolListItem& item) {
-  auto found = resolveVideoTool(config, item.key);
-  if (!found) return;
+VideoToolListItem itemOf(const Context& context, const Config& config, const VideoToolsManifestTool& tool) {
+  VideoToolListItem item{tool};
+  auto found = resolveVideoTool(config, tool.key);
+  if (!found) return item;
   item.source = found->source;
-  if (item.source == "managed") item.installedVersion = readVideoToolReceipt(videoToolsDir(config) / item.key);
+  if (item.source == "managed") item.installedVersion = readVideoToolReceipt(videoToolsDir(config) / tool.key);
   item.resolvedVersion = videoToolVersionLine(context, found->path, 3s).value_or("");
+  return item;
 }
 
 void handleVideoToolsList(Request& request, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
   std::vector<VideoToolListItem> tools;
   std::vector<VideoEnvListItem> environments;
-  auto manifest = fetchVideoToolsManifest(request.context, config->videoToolManifestURL);
-  if (manifest) {
-    for (const auto& tool : manifest->tools) tools.push_back(itemOf(tool));
-    for (const auto& each : manifest->environments) environments.push_back(videoEnvListItem(*config, each));
-  } else {
-    for (const auto& tool : videoTools()) tools.push_back(itemOf(tool));
-    environments = videoEnvInstalledItems(*config);
+  const auto manifest = fetchVideoToolsManifest(request.context, config->videoToolManifestURL);
+  for (const auto& tool : manifest ? manifest->tools : videoTools()) {
+    tools.push_back(itemOf(request.context, *config, tool));
   }
-  for (auto& item : tools) fillVideoToolLocalState(request.context, *config, item);
+  if (!manifest) environments = videoEnvInstalledItems(*config);
+  for (const auto& each : manifest ? manifest->environments : std::vector<VideoToolsEnvironment>()) {
+    environments.push_back(videoEnvListItem(*config, each));
+  }
   http::writeJSON(reply, 200,
                   json::object("tools", tools, "environments", environments, "platform", videoToolsPlatformKey(),
                                "manifestError", manifest ? "" : manifest.error().text(), json::OmitEmpty));

@@ -84,7 +84,12 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;
-  return runMediaProgram(context, what, command, input);
+  std::error_code isNoFile;
+  const fs::path source = folder / arguments.at(1);
+  const auto size = fs::file_size(source, isNoFile);
+  auto complaints = TRY(runMediaProgram(context, what, command, input));
+  if (fs::file_size(source, isNoFile) == size) return complaints;
+  return fail("{}: {} is still being written - try again once it is complete", what, source.filename().string());
 }
 
 Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
@@ -100,18 +105,24 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
       "stream=codec_type,codec_name,width,height,duration:stream_side_data=rotation:format=duration";
-  const Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
+  Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runMediaProgram(context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
   for (const auto& stream : answer.streams) {
-    if (stream.type == "audio" && !stream.codec.empty()) probed.sound.push_back(stream.codec);
+    if (stream.type == "audio") probed.sound.push_back(stream.codec);
     if (stream.type != "video" || probed.width > 0) continue;
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;
     probed.duration = secondsOf(stream.duration);
   }
   if (probed.duration == 0) probed.duration = probed.fileDuration;
+  if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
+    command.arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of", "csv=p=0",
+                         file};
+    auto times = text::trimmed(TRY(runMediaProgram(context, "probe duration", command)));
+    probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
+  }
   if (probed.width > 0 && probed.height > 0) return probed;
   return fail("probe dimensions: unexpected ffprobe output {}",
               text::quote(text::cutBytes(text::onOneLine(output), 600)));

@@ -16,7 +16,7 @@ Result<std::string> runMediaProgram(const Context& context, std::string_view wha
                                     std::string_view input = {});
 
 // The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced. The result
-// is what ffmpeg complains of though it succeeds.
+// is what ffmpeg complains of though it succeeds. Fails when that input has grown meanwhile: people copy into `media`.
 Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
                               const std::vector<std::string>& arguments, const fs::path& folder = {},
                               std::string_view input = {});
@@ -30,7 +30,7 @@ struct ProbedVideo {
   int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture
   double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell
   double fileDuration = 0;         // with the sound, which may go on
-  std::vector<std::string> sound;  // what its sound is coded in: "aac"
+  std::vector<std::string> sound;  // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
 };
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);

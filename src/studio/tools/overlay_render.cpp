@@ -189,12 +189,19 @@ bool takesSound(std::string_view extension, std::string_view codec) {
 }
 
 std::vector<std::string> encodingFor(const Render& render) {
-  auto extension = text::lower(fs::path(render.output).extension().string());
-  bool copies = std::all_of(render.video.sound.begin(), render.video.sound.end(),
-                            [&](auto& codec) { return takesSound(extension, codec); });
+  const auto extension = text::lower(fs::path(render.output).extension().string());
+  const auto& sound = render.video.sound;
+  std::vector<std::string> encoding;
+  bool copies = true;
+  for (std::size_t i = 0; i < sound.size(); ++i) {
+    if (sound[i].empty()) continue;  // phones add a track that only they know
+    copies = copies && takesSound(extension, sound[i]);
+    encoding.insert(encoding.end(), {"-map", fmt::format("0:a:{}", i)});  // each microphone may have its own
+  }
   // Players show no other pixels.
-  return {"-c:v",     "libx264",  "-crf",    "18",   "-preset",
-          "veryfast", "-pix_fmt", "yuv420p", "-c:a", copies ? "copy" : "aac"};
+  encoding.insert(encoding.end(), {"-c:v", "libx264", "-crf", "18", "-preset", "veryfast", "-pix_fmt", "yuv420p",
+                                   "-c:a", copies ? "copy" : "aac"});
+  return encoding;
 }
 
 // The end of a filter graph: the encoder takes even sizes only.
@@ -279,7 +286,8 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
   gatherFonts(render.workspace, work / "fonts");
   auto filter = fmt::format("{},ass=titles.ass:fontsdir=fonts{}", evenPictures, croppedToEven(render.video));
-  auto rendered = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter, "-v", "warning"}));
+  auto rendered = TRY(
+      renderOverlayOutput(context, render, "render text overlays", {"-map", "0:V:0", "-vf", filter, "-v", "warning"}));
   return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
                                       "output", render.output, "overlayCount", overlays.size(), "overlayScript",
                                       scriptPath, "sizeBytes", rendered.size, "videoOverlayApplied", true));

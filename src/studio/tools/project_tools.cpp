@@ -106,7 +106,7 @@ struct ImportingFiles {
 Result<std::string> importFile(const Context& context, const std::string& source, const fs::path& workspace,
                                std::string_view section) {
   if (!source.empty() && !source.starts_with('/')) return fail("source path must be absolute");
-  return copyVideoImportFile(context, source, workspace, section);
+  return fmt::format("{}/{}", section, TRY(copyVideoImportFile(context, source, workspace, section)));
 }
 
 Answer importFiles(VideoSession& session, const Context& context, const ImportingFiles& arguments) {
@@ -124,8 +124,7 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
     auto name = importFile(context, source, workspace, section);
     if (context.ended()) return fail(context.cause());
     count += name ? 1 : 0;
-    results.push_back(name ? VideoImportResult{.source = source, .dest = fmt::format("{}/{}", section, *name)}
-                           : VideoImportResult{.source = source, .error = name.error().text()});
+    results.push_back(importResultOf(source, name));
   }
   return videoToolResult(
       json::object("count", count, "results", results, "section", section, "videoFilesImported", true));

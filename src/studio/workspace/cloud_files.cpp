@@ -91,29 +91,14 @@ std::string withMarker(std::string_view markdown, std::string_view marker) {
   return fmt::format("{}\n\n{}\n", markdown.substr(0, markdown.find_last_not_of(" \t\r\n") + 1), marker);
 }
 
-Result<std::string> managedStyleJSON(std::string_view text) {
+Result<> writeStyleJSON(const fs::path& file, std::string_view text) {
   auto knobs = TRY_IN("style knobs are not a JSON object", (json::decode<std::map<std::string, json::Value>>(text)));
   knobs[std::string(styleKey)] =
       "Synced from this project's Pelora style artifact - edit the style in Pelora, not this file";
-  return json::encode(knobs, "  ") + "\n";
+  return writeManagedVideoFile(file, styleKey, json::encode(knobs, "  ") + "\n");
 }
 
-Result<> writeStyleJSON(const fs::path& file, std::string_view text) {
-  return writeManagedVideoFile(file, styleKey, TRY(managedStyleJSON(text)));
-}
-
-}  // namespace
-
-Result<> materializeVideoPreferences(Bridge& bridge, const Context& context, const fs::path& workspace) {
-  constexpr auto what = "fetch video preferences";
-  auto answer =
-      TRY_IN(what, localBuilderAnswer(bridge, context, "video preferences", "GET", product::cloud::videoPreferences));
-  auto preferences = TRY_IN(what, json::decode<VideoPreferencesContext>(answer));
-  return updateAgentsFile(context, workspace, preferencesStart, preferencesEnd, renderVideoPrefsBlock(preferences));
-}
-
-Result<> materializeVideoBrand(Bridge& bridge, const Context& context, const fs::path& workspace,
-                               std::uint64_t projectID) {
+Result<> renewBrand(Bridge& bridge, const Context& context, const fs::path& workspace, std::uint64_t projectID) {
   auto answer = TRY(localBuilderAnswer(bridge, context, "video brand context", "GET",
                                        fmt::format("{}{}/brand-context", product::cloud::videoProjects, projectID)));
   auto known = TRY_IN("video brand context", json::decode<VideoBrandContext>(answer));
@@ -129,8 +114,7 @@ Result<> materializeVideoBrand(Bridge& bridge, const Context& context, const fs:
                 hasKnobs ? writeStyleJSON(knobs, known.styleJSON) : removeManagedVideoFile(knobs, styleKey)});
 }
 
-Result<> materializeVideoScript(Bridge& bridge, const Context& context, const fs::path& workspace,
-                                std::uint64_t projectID) {
+Result<> renewScript(Bridge& bridge, const Context& context, const fs::path& workspace, std::uint64_t projectID) {
   auto answer = TRY(localBuilderAnswer(bridge, context, "video project lookup", "GET",
                                        fmt::format("{}{}", product::cloud::videoProjects, projectID)));
   auto project = TRY_IN("video project lookup", json::decode<VideoProject>(answer));
@@ -145,24 +129,28 @@ Result<> materializeVideoScript(Bridge& bridge, const Context& context, const fs
   return writeManagedVideoFile(file, scriptMarker, withMarker(text, scriptMarker));
 }
 
-std::vector<std::string> foreignVideoFiles(const fs::path& workspace) {
-  std::vector<std::string> names;
-  for (auto [name, marker] : {std::pair{"script.md", scriptMarker},
-                              {"brand.md", brandMarker},
-                              {"style.md", styleMarker},
-                              {"style.json", styleKey}}) {
-    auto content = files::read(workspace / name);
-    if (content && content->find(marker) == content->npos) names.emplace_back(name);
-  }
-  return names;
+}  // namespace
+
+Result<> materializeVideoPreferences(Bridge& bridge, const Context& context, const fs::path& workspace) {
+  constexpr auto what = "fetch video preferences";
+  auto answer =
+      TRY_IN(what, localBuilderAnswer(bridge, context, "video preferences", "GET", product::cloud::videoPreferences));
+  auto preferences = TRY_IN(what, json::decode<VideoPreferencesContext>(answer));
+  return updateAgentsFile(context, workspace, preferencesStart, preferencesEnd, renderVideoPrefsBlock(preferences));
 }
 
-void annotateStaleVideoBrand(const fs::path& workspace) {
-  annotateManagedVideoFile(workspace / "brand.md", brandMarker, staleBrand);
+Result<> materializeVideoBrand(Bridge& bridge, const Context& context, const fs::path& workspace,
+                               std::uint64_t projectID) {
+  auto renewed = renewBrand(bridge, context, workspace, projectID);
+  if (!renewed) annotateManagedVideoFile(workspace / "brand.md", brandMarker, staleBrand);
+  return renewed;
 }
 
-void annotateStaleVideoScript(const fs::path& workspace) {
-  annotateManagedVideoFile(workspace / "script.md", scriptMarker, staleScript);
+Result<> materializeVideoScript(Bridge& bridge, const Context& context, const fs::path& workspace,
+                                std::uint64_t projectID) {
+  auto renewed = renewScript(bridge, context, workspace, projectID);
+  if (!renewed) annotateManagedVideoFile(workspace / "script.md", scriptMarker, staleScript);
+  return renewed;
 }
 
 }  // namespace pelora::studio

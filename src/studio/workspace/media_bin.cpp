@@ -75,6 +75,10 @@ Result<std::vector<std::string>> mediaBelow(const Context& context, const fs::pa
 
 }  // namespace
 
+VideoImportResult importResultOf(const std::string& source, const Result<std::string>& dest) {
+  return {source, dest.value_or(""), dest ? "" : dest.error().text()};
+}
+
 bool videoMediaFile(std::string_view name) {
   constexpr std::string_view extensions[] = {".mp4",  ".mov",  ".mkv", ".webm", ".avi", ".m4v", ".mp3",
                                              ".wav",  ".m4a",  ".aac", ".flac", ".ogg", ".png", ".jpg",
@@ -163,38 +167,15 @@ std::string numberedFileName(const std::string& name, int number) {
   return fmt::format("{} ({}){}", name.substr(0, dot), number, name.substr(dot));
 }
 
-std::vector<VideoImportResult> linkVideoImportSources(const Context& context, const fs::path& workspace,
-                                                      const std::vector<std::string>& sources) {
-  std::vector<VideoImportResult> results;
-  auto failAll = [&](const std::string& error) {
-    results.clear();
-    for (const auto& source : sources) results.push_back({.source = source, .error = error});
-    return results;
-  };
-  auto lock = lockVideoWorkspace(context, workspace);
-  auto links = readVideoLinks(workspace);
-  if (!lock || !links) {
-    return failAll("the link manifest could not be read, so nothing was linked - check media/.links.json");
-  }
-  auto known = links->size();
-  for (const auto& source : sources) {
-    auto name = videoImportDestName(source);
-    if (!name) {
-      results.push_back({.source = source, .error = name.error().text()});
-      continue;
-    }
-    auto present = std::find_if(links->begin(), links->end(), [&](auto& each) { return each.source == source; });
-    if (present == links->end()) {
-      links->push_back({.name = freeMediaName(workspace / "media", *name, *links), .source = source});
-      present = links->end() - 1;
-    }
-    results.push_back({.source = source, .dest = present->name});
-  }
-  if (links->size() == known || writeVideoLinks(workspace, *links)) return results;
-  for (auto& result : results) {
-    if (result.error.empty()) result = {.source = result.source, .error = "could not save the link manifest"};
-  }
-  return results;
+Result<std::string> linkVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace) {
+  auto name = TRY(videoImportDestName(source));
+  auto lock = TRY(lockVideoWorkspace(context, workspace));
+  auto links = TRY(readVideoLinks(workspace));
+  auto present = std::find_if(links.begin(), links.end(), [&](auto& each) { return each.source == source; });
+  if (present != links.end()) return present->name;
+  links.push_back({.name = freeMediaName(workspace / "media", name, links), .source = source});
+  TRY_IN("could not save the link manifest", writeVideoLinks(workspace, links));
+  return links.back().name;
 }
 
 void removeUnfinishedImports(const fs::path& workspace) {

@@ -51,6 +51,8 @@ struct VideoImportResult {
   }
 };
 
+VideoImportResult importResultOf(const std::string& source, const Result<std::string>& dest);
+
 bool videoMediaFile(std::string_view name);  // by its extension
 
 // None when there is no list.
@@ -75,9 +77,8 @@ std::string numberedFileName(const std::string& name, int number);
 // Removes what killed processes have left of their imports, which may be as large as the footage.
 void removeUnfinishedImports(const fs::path& workspace);
 
-// Adds the files to the list. One that is there already keeps its name.
-std::vector<VideoImportResult> linkVideoImportSources(const Context& context, const fs::path& workspace,
-                                                      const std::vector<std::string>& sources);
+// Adds a file to the list, and gives its name there. One that is there already keeps it.
+Result<std::string> linkVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace);
 
 // A new file in a folder of the workspace, such as "media", with that name or the next free one, which no link has
 // either. It gets the name when `fill` has written it. The result is the name.

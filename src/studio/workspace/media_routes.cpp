@@ -74,21 +74,18 @@ struct VideoImportRequest {
   }
 };
 
-Result<> prepareMediaFolder(const fs::path& workspace) {
+// False when nothing can come into `media`, which has been answered then.
+bool takesMedia(http::ResponseWriter& reply, Bridge& bridge, const fs::path& workspace) {
   removeUnfinishedImports(workspace);
-  TRY(workspaceFolder(workspace, "media"));
-  return {};
-}
-
-std::vector<VideoImportResult> copyAll(const Context& context, const std::vector<std::string>& sources,
-                                       const fs::path& workspace) {
-  std::vector<VideoImportResult> results;
-  for (const auto& source : sources) {
-    auto name = copyVideoImportFile(context, source, workspace, "media");
-    results.push_back(name ? VideoImportResult{.source = source, .dest = *name}
-                           : VideoImportResult{.source = source, .error = name.error().text()});
+  if (!workspaceFolder(workspace, "media")) {
+    writeError(reply, 500, "could not prepare the media folder");
+    return false;
   }
-  return results;
+  auto links = readVideoLinks(workspace);
+  if (links) return true;
+  bridge.logf("[video] import to {}: {}", workspace.string(), links.error().text());
+  writeError(reply, 500, "the link manifest could not be read, so nothing was imported - check media/.links.json");
+  return false;
 }
 
 void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
@@ -98,26 +95,18 @@ void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply
   if (wanted->paths.empty()) return writeError(reply, 400, "paths is required");
   auto workspace = workspaces.findFor(reply, wanted->projectID, "import");
   if (!workspace) return;
-  if (!prepareMediaFolder(*workspace)) return writeError(reply, 500, "could not prepare the media folder");
   auto mode = text::trim(wanted->mode);
   if (!text::isOneOf(mode, {"", "copy", "link"})) return writeError(reply, 400, "mode must be copy or link");
-  auto links = readVideoLinks(*workspace);
-  if (!links) {
-    workspaces.bridge().logf("[video] import link manifest for project {}: {}", wanted->projectID,
-                             links.error().text());
-    return writeError(reply, 500,
-                      "the link manifest could not be read, so nothing was imported - check media/.links.json");
-  }
+  if (!takesMedia(reply, workspaces.bridge(), *workspace)) return;
   std::vector<VideoImportResult> results;
   for (const auto& path : wanted->paths) {
     auto sources = collectVideoImportSources(request.context, path);
-    if (!sources) {
-      results.push_back({.source = path, .error = sources.error().text()});
-      continue;
+    if (!sources) results.push_back(importResultOf(path, fail(sources.error())));
+    for (const auto& source : sources.value_or(std::vector<std::string>())) {
+      auto name = mode == "link" ? linkVideoImportFile(request.context, source, *workspace)
+                                 : copyVideoImportFile(request.context, source, *workspace, "media");
+      results.push_back(importResultOf(source, name));
     }
-    auto imported = mode == "link" ? linkVideoImportSources(request.context, *workspace, *sources)
-                                   : copyAll(request.context, *sources, *workspace);
-    std::move(imported.begin(), imported.end(), std::back_inserter(results));
   }
   http::writeJSON(reply, 200, results);
 }
@@ -140,15 +129,8 @@ void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply
   if (!name) return writeError(reply, 400, name.error().text());
   if (!videoMediaFile(*name)) return writeError(reply, 400, "that file type does not belong in the media bin");
   auto workspace = workspaces.findFor(reply, project, "upload");
-  if (!workspace) return;
-  if (!prepareMediaFolder(*workspace)) return writeError(reply, 500, "could not prepare the media folder");
   auto& bridge = workspaces.bridge();
-  auto links = readVideoLinks(*workspace);
-  if (!links) {
-    bridge.logf("[video] upload link manifest for project {}: {}", project, links.error().text());
-    return writeError(reply, 500,
-                      "the link manifest could not be read, so the file was not imported - check media/.links.json");
-  }
+  if (!workspace || !takesMedia(reply, bridge, *workspace)) return;
   auto stored = writeVideoMediaFile(request.context, *workspace, "media", *name,
                                     [&](Draft& draft) { return saveBody(request, draft); });
   if (stored) return http::writeJSON(reply, 200, VideoImportResult{.source = *name, .dest = *stored});

@@ -3,13 +3,13 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <tuple>
 
 #include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "http/replies.h"
+#include "studio/toolchain/tool_locator.h"
 
 namespace pelora::studio {
 
@@ -36,19 +36,6 @@ auto rankOf(const VideoWorkspace& workspace) {
   ::statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &status);  // zero where the disk doesn't know
   return std::tuple(folder.filename() != videoProjectSlug(manifest.name, manifest.projectID),
                     std::int64_t(status.stx_btime.tv_sec), std::uint32_t(status.stx_btime.tv_nsec));
-}
-
-// Of the root, by name.
-Result<std::vector<fs::path>> foldersIn(const fs::path& root) {
-  std::error_code error;
-  std::vector<fs::path> folders;
-  for (fs::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error)) {
-    std::error_code unreadable;
-    if (!entry->is_symlink(unreadable) && entry->is_directory(unreadable)) folders.push_back(entry->path());
-  }
-  if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
-  std::sort(folders.begin(), folders.end());
-  return folders;
 }
 
 // A folder for a new project. One without a project.json is taken over with all that it holds.

@@ -37,8 +37,8 @@ struct VideoWorkspace {
 };
 
 // The folders in which the signed-in user's video projects lie. One is found by its project.json, whatever it is
-// called: users move, copy and rename them. Nothing is remembered: the agents' tools, in processes of their own, find
-// the same one at any time. Any thread may call.
+// called: users copy and rename them, and leave a link to one on another disk. Nothing is remembered: the agents'
+// tools, in processes of their own, find the same one at any time. Any thread may call.
 class VideoWorkspaces {
  public:
   explicit VideoWorkspaces(Bridge& bridge) : bridge_(bridge) {}
