@@ -228,7 +228,7 @@ std::optional<CommandOutcome> BuildWorker::prepare() {
 }
 
 CommandOutcome BuildWorker::runCmd(const std::string& command) {
-  auto done = runShellCommand(context_, project_, command);
+  auto done = runShellCommand(context_, project_, command, command == run_->record().testCmd);
   return {command, printed(done), done.ok};
 }
 

@@ -1,8 +1,11 @@
 #include "agents/runs/run_preparation.h"
 
 #include "agents/repositories/branch_names.h"
+#include "agents/repositories/clones.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/git_settings.h"
+#include "agents/repositories/project_clones.h"
+#include "agents/repositories/repositories.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
@@ -148,7 +151,7 @@ Result<> copyPackages(const Context& context, const RunRecord& run, const Report
 }
 
 Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
-  TRY(findBaseBranch(context, run));
+  TRY(findBaseBranch(bridge, context, run));
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);
   bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
@@ -165,15 +168,23 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   return {};
 }
 
-Result<> findBaseBranch(const Context& context, AgentRun& run) {
+Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run) {
   auto record = run.record();
   const fs::path repository = record.workspace;
   if (text::isBlank(record.baseBranch)) {
     record.baseBranch = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context, repository));
   }
-  if (record.startCommit.empty()) {
+  auto find = [&] {
     auto base = baseRevision(context, repository, record.baseBranch);
     record.startCommit = commitOf(context, repository, base).value_or("");
+    return !record.startCommit.empty();
+  };
+  if (record.startCommit.empty() && !find()) {  // somebody may have pushed it since the last fetch
+    auto fetched = fetchAll(context, repository, signInFor(context, bridge, repository).value_or(Variables()));
+    if (!find() && !fetched.succeeded()) {
+      return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",
+                  text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(gitWords(fetched)));
+    }
   }
   run.update([&](RunRecord& run) {
     run.baseBranch = record.baseBranch;

@@ -18,13 +18,6 @@ std::string containerName(const TurnTask& task) {
   return fmt::format("{}{}-{}", prefix, task.run.id, toHex(sha256(task.run.folder())).substr(0, 8));
 }
 
-// The agent's working folder in its container.
-fs::path folderOf(const TurnTask& task) {
-  const fs::path worktree = WorktreeProjection::folder;
-  const auto part = task.folder.lexically_relative(task.run.folder());
-  return part.empty() || part == "." ? worktree : worktree / part;
-}
-
 }  // namespace
 
 std::string runOfContainer(std::string_view name) {
@@ -51,7 +44,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& con
                        projectWorktree(*parts.bridge.config(), context, task.run.folder()));
   ContainerPlan plan{.name = containerName(task),
                      .owner = parts.bridge.device().installID(),
-                     .folder = folderOf(task),
+                     .folder = task.folder,
                      .mounts = mounts.mounts,
                      .variables = mounts.variables};
   std::unique_ptr<SandboxSession> session(new SandboxSession(parts, std::move(agent), std::move(mounts), task));

@@ -46,56 +46,52 @@ std::vector<fs::path> settingsFiles(const fs::path& common) {
   return found;
 }
 
-// A clone may borrow objects from other repositories (`git clone --shared`), and these from others. Their paths are
-// relative to the borrower's, so each is mounted where git will look for it in the container.
-void showBorrowed(const fs::path& objects, const fs::path& shown, std::vector<Mount>& mounts) {
+// A clone may borrow objects from other repositories (`git clone --shared`), and these from others.
+void showBorrowed(const fs::path& objects, std::vector<Mount>& mounts) {
   const auto places = files::read(objects / "info/alternates", longestPointer).value_or("");
   for (auto line : text::split(places, "\n")) {
-    const auto source = clean(objects / line), target = clean(shown / line);
-    auto isSame = [&](const Mount& mount) { return mount.target == target; };
-    if (line.empty() || !dirExists(source) || std::any_of(mounts.begin(), mounts.end(), isSame)) continue;
-    mounts.push_back({source, target, true});
-    showBorrowed(source, target, mounts);
+    const auto place = clean(objects / line);
+    auto isSame = [&](const Mount& mount) { return mount.target == place; };
+    if (line.empty() || !dirExists(place) || std::any_of(mounts.begin(), mounts.end(), isSame)) continue;
+    mounts.push_back({place, place, true});
+    showBorrowed(place, mounts);
   }
 }
 
 }  // namespace
 
 Result<WorktreeProjection> projectWorktree(const Config& config, const Context& context, const fs::path& worktree) {
-  const std::string files = WorktreeProjection::folder, pointer = files + "/.git";
+  const auto pointer = worktree / ".git";
   std::error_code missing;
-  auto status = fs::status(worktree / ".git", missing);
+  auto status = fs::status(pointer, missing);
   if (!fs::exists(status)) return fail("not a git worktree: {}", worktree.string());
   bool isLinked = !fs::is_directory(status);
-  auto git = isLinked ? TRY(gitFoldersOf(worktree)) : GitFolders{worktree / ".git", worktree / ".git"};
-  auto inside = git.own.lexically_relative(git.common);
+  auto [own, common] = isLinked ? TRY(gitFoldersOf(worktree)) : GitFolders{pointer, pointer};
+  auto inside = own.lexically_relative(common);
   if (inside.empty() || *inside.begin() == "..") {
-    return fail("worktree git dir {} is outside common git dir {}", git.own.string(), git.common.string());
+    return fail("worktree git dir {} is outside common git dir {}", own.string(), common.string());
   }
 
-  auto own = TRY_IN("create container git overlay", makeToolFolder(config));
-  const fs::path history = isLinked ? "/repo-git" : pointer;
-  WorktreeProjection mounts{
-      .mounts = {{worktree, files}, {git.common, history, true}},
-      // Git may see another owner of the files there.
-      .variables = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", files}}};
-  auto show = [&](const std::string& content, const fs::path& place) -> Result<> {
-    auto file = own.path() / std::to_string(mounts.mounts.size());
-    TRY_IN("write container git overlay", files::create(file, content, 0644));
-    mounts.mounts.push_back({file, place, true});
-    return {};
-  };
-  for (const auto& file : settingsFiles(git.common)) {
-    TRY(show(settingsAmong(context, git.common / file, shownSettings), history / file));
+  WorktreeProjection shown;
+  shown.own.emplace(TRY_IN("create container git overlay", makeToolFolder(config)));
+  // Git may see another owner of the files there.
+  shown.variables = {
+      {"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", worktree}};
+  auto& mounts = shown.mounts = {{worktree, worktree}, {common, common, true}};
+  if (isLinked) mounts.push_back({pointer, pointer, true});
+  for (const auto& file : settingsFiles(common)) {
+    auto overlay = shown.own->path() / std::to_string(mounts.size());
+    auto settings = settingsAmong(context, common / file, shownSettings);
+    TRY_IN("write container git overlay", files::create(overlay, settings, 0644));
+    mounts.push_back({overlay, common / file, true});
   }
-  if (isLinked) TRY(show(fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string()), pointer));
-  if (fs::exists(git.common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
-    TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));
-    mounts.mounts.push_back({own.path() / "modules", history / "modules", true});
+  if (fs::exists(common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
+    auto overlay = shown.own->path() / "modules";
+    TRY_IN("create container git overlay", files::makeFolders(overlay, 0755));
+    mounts.push_back({overlay, common / "modules", true});
   }
-  showBorrowed(git.common / "objects", history / "objects", mounts.mounts);
-  mounts.own.emplace(std::move(own));
-  return mounts;
+  showBorrowed(common / "objects", mounts);
+  return shown;
 }
 
 }  // namespace pelora::agents

@@ -11,10 +11,9 @@
 namespace pelora::agents {
 
 // The mounts by which a container sees a worktree: its files are writable, the repository's history isn't. Git commands
-// that only read work there. Must be kept as long as the container.
+// that only read work there. All has the path that it has outside, as build folders and Python environments contain
+// theirs, and the project's commands run outside. Must be kept as long as the container.
 struct WorktreeProjection {
-  static constexpr auto folder = "/workspace";
-
   std::vector<Mount> mounts;
   std::map<std::string, std::string> variables;
   std::optional<TemporaryFolder> own = {};  // with what only the container sees

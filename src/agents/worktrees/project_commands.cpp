@@ -45,19 +45,22 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
   return false;
 }
 
-// The project's Python environment is active, as by its script "activate". Browser tests start a server of their own,
-// which must not use the port of the user's.
-Environment gateEnvironment(const fs::path& folder, std::string_view line) {
+// The project's Python environment is active, as by its script "activate".
+Environment gateEnvironment(const fs::path& folder) {
   auto environment = Environment::ofThisProcess();
   if (auto python = pythonEnvironmentOf(folder); !python.empty()) {
     environment.set("PATH", fmt::format("{}/bin:{}", python.string(), environment.get("PATH")));
     environment.set("VIRTUAL_ENV", python);
   }
-  auto words = text::lower(line);
-  if (words.find("playwright") == words.npos || words.find("test") == words.npos) return environment;
-  environment.set("CI", "1");
-  if (auto port = http::portForServer()) environment.set("TEST_BASE_URL", fmt::format("http://localhost:{}", *port));
   return environment;
+}
+
+// Without CI, test runners watch files, or show a report, until somebody ends them, and browser tests take the server
+// that is there already, which is the user's.
+void prepareForTests(Environment& environment, std::string_view line) {
+  environment.set("CI", "1");
+  if (text::lower(line).find("playwright") == std::string::npos) return;
+  if (auto port = http::portForServer()) environment.set("TEST_BASE_URL", fmt::format("http://localhost:{}", *port));
 }
 
 }  // namespace
@@ -89,14 +92,15 @@ std::string_view detectNodePM(const fs::path& workspace) {
   return fileExists(workspace / "yarn.lock") ? "yarn" : "npm";
 }
 
-ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line) {
+ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line, bool isTest) {
   line = text::trim(line);
   if (line.empty()) return {};
   Command command{.program = "/bin/sh",
                   .arguments = {"-c", std::string(line)},
                   .folder = folder,
-                  .environment = gateEnvironment(folder, line),
+                  .environment = gateEnvironment(folder),
                   .oneOutput = true};
+  if (isTest) prepareForTests(*command.environment, line);
   ProcessMark mark;  // test runners put the servers that they start into sessions of their own
   mark.putOn(command);
   auto finished = run(context, command);

@@ -25,8 +25,10 @@ struct ShellOutcome {
   bool ok = true;
 };
 
-// Runs a shell command, and ends all processes that it has started. An empty one succeeds.
-ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line);
+// Runs a shell command, and ends all processes that it has started. An empty one succeeds. Tests run as on a server,
+// but builds don't: there, some take a warning for an error.
+ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line,
+                             bool isTest = false);
 
 std::string tailLines(std::string_view text, std::size_t most);
 

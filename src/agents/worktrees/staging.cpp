@@ -1,5 +1,6 @@
 #include "agents/worktrees/staging.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include "agents/repositories/git_command.h"
@@ -15,7 +16,7 @@ namespace pelora::agents {
 
 namespace {
 
-// A file in the worktree's git folder that lists what the project's commands have built, each path followed by "\0".
+// A file in the worktree's git folder that lists what excludeBuiltFiles() has found, each path followed by "\0".
 constexpr auto builtNote = "pelora-built";
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
@@ -45,6 +46,16 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
+// Programs, libraries, object files and the like. Agents leave them behind where no `.gitignore` hides them.
+bool isCompiled(const fs::path& file) {
+  constexpr std::string_view beginnings[] = {"\177ELF", "!<arch>\n", "\xca\xfe\xba\xbe", "MZ\x90"};
+  Descriptor opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  char bytes[8] = {};
+  bool isRead = ::read(opened.number(), bytes, sizeof bytes) > 0;
+  auto begins = [&](auto beginning) { return std::string_view(bytes, sizeof bytes).starts_with(beginning); };
+  return isRead && (file.extension() == ".pyc" || std::ranges::any_of(beginnings, begins));
+}
+
 // New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
 // secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
@@ -52,7 +63,7 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   std::string found, earlier;
   for (auto name : listedNames(listed)) {
     const auto changed = changeTime(checkout / name);
-    if (!changed || name.ends_with('/')) continue;
+    if (!changed || name.ends_with('/') || isCompiled(checkout / name)) continue;
     bool isNew = changed >= run.startedAt;
     (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }
@@ -218,6 +229,7 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
+  (void)excludeBuiltFiles(context, worktree, false);  // else they are committed
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);
@@ -226,21 +238,22 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
               left.strayFiles.string());
 }
 
-Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree) {
+Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, bool onlyCommandsWorked) {
   const auto note = TRY(headOf(context, worktree)).ownFolder / builtNote;
   const auto before = files::read(note).value_or("");
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard", "--eol"});
   TRY(successOf(listed));
-  const auto known = listedNames(before);
-  std::set<std::string_view> built(known.begin(), known.end());
+  const auto names = listedNames(before);
+  const std::set<std::string_view> known(names.begin(), names.end());
+  std::string built;
   for (auto entry : listedNames(listed.output)) {  // "i/ w/-text attr/ \t<path>"
     auto tab = std::min(entry.find('\t'), entry.size());
-    if (entry.substr(0, tab).find("w/-text") != entry.npos) built.insert(entry.substr(std::min(tab + 1, entry.size())));
+    auto name = entry.substr(std::min(tab + 1, entry.size()));
+    bool isBinary = entry.substr(0, tab).find("w/-text") != entry.npos;
+    if (isBinary && (onlyCommandsWorked || known.contains(name) || isCompiled(worktree / name)))
+      built.append(name).push_back('\0');
   }
-  if (built.size() == known.size()) return {};
-  std::string names;
-  for (auto name : built) names.append(name).push_back('\0');
-  return files::replace(note, names, 0600, files::Links::replace);
+  return built == before ? Result<>() : files::replace(note, built, 0600, files::Links::replace);
 }
 
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {

@@ -33,9 +33,9 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before);
 
-// Excludes new binary files from this commit and all later ones. To be called when only build commands have worked in
-// the worktree since the last commit.
-Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree);
+// Excludes new files that were built from this commit and all later ones: what a compiler has made or, when only build
+// commands have worked in the worktree since the last commit, all binary files.
+Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, bool onlyCommandsWorked = true);
 
 // Whether the worktree has uncommitted changes, except for files excluded by that. True if git fails.
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree);

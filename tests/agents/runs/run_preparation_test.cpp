@@ -193,6 +193,22 @@ TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
   EXPECT_EQ(user.git({"diff", "--cached", "work-run-2"}), "");
 }
 
+TEST_F(RunPreparation, FetchesABaseBranchThatWasPushedSince) {
+  auto colleague = user.home() / "colleague";
+  user.git({"clone", "-q", user.origin, colleague});
+  user.git({"push", "-q", "origin", "HEAD:idea"}, colleague);
+  auto beginAt = [&](const std::string& branch) {
+    auto order = user.order("run-2");
+    order.baseBranch = branch;
+    AgentRun next(order);
+    return prepareRun(*user.bridge, user.patience, next, [](auto&) {});
+  };
+  fakes::need(beginAt("idea"));
+  fs::rename(user.origin, user.home() / "away");
+  EXPECT_THAT(beginAt("later").error().text(),
+              HasSubstr("base branch \"later\" isn't known here, and newer ones can't be fetched: fatal: "));
+}
+
 // Somebody merges it while the agent works, and tidies up.
 TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
   user.git({"switch", "-q", "-c", "next"});

@@ -18,11 +18,8 @@ namespace {
 class ContainerTest : public testing::Test {
  protected:
   Result<std::unique_ptr<Container>> start(std::vector<Mount> more = {}) {
-    ContainerPlan plan{.name = "box",
-                       .owner = "bridge-1",
-                       .folder = "/workspace",
-                       .mounts = {{work, "/workspace"}},
-                       .variables = {{"A", "1"}}};
+    ContainerPlan plan{
+        .name = "box", .owner = "bridge-1", .folder = work, .mounts = {{work, work}}, .variables = {{"A", "1"}}};
     plan.mounts.insert(plan.mounts.end(), more.begin(), more.end());
     return Container::start(machine.patience, engine, plan);
   }
@@ -46,11 +43,11 @@ TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
   EXPECT_THAT(docker.calls(),
               HasSubstr(fmt::format(
                   "rm -f box\n"
-                  "run -d --init --name box --label pelora.bridge=bridge-1 --label pelora.process={} --cap-drop=ALL "
+                  "run -d --init --name box --label pelora.bridge=bridge-1 --label pelora.process={0} --cap-drop=ALL "
                   "--security-opt=no-new-privileges --pids-limit=512 --memory=4g "
                   "--cpus=2 --tmpfs=/tmp:rw,nosuid,nodev,size=512m --user agent "
-                  "--mount type=bind,source={},target=/workspace --mount type=bind,\"source=/a,b\",target=/c,readonly "
-                  "-w /workspace -e A=1 -e no_proxy=host.docker.internal -e NO_PROXY=host.docker.internal "
+                  "--mount type=bind,source={1},target={1} --mount type=bind,\"source=/a,b\",target=/c,readonly "
+                  "-w {1} -e A=1 -e no_proxy=host.docker.internal -e NO_PROXY=host.docker.internal "
                   "--add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
                   process(), work.string())));
   auto said = run(machine.patience, container->command({{"sh", "-c", "pwd; echo $KEY"}, {{"KEY", "s3cret"}}}));

@@ -6,8 +6,8 @@
 
 namespace pelora::agents {
 
-// A `docker` for a machine, with one container: its commands run on the machine itself, in the folder that the
-// container shows as /workspace. What the file "trouble" in the user's home says happens before each command.
+// A `docker` for a machine, with one container: its commands run on the machine itself. What the file
+// "trouble" in the user's home says happens before each command.
 class FakeEngine {
  public:
   explicit FakeEngine(const fakes::Machine& machine)
@@ -21,22 +21,17 @@ case "$1" in
   ps)
     case "$4" in name=*) wanted="--name ${4#name=}" ;; *) wanted=${4#label=} ;; esac
     case "$(cat "$HOME/labels")" in *" $wanted "*) echo b0c5 ;; esac ;;
-  run)
-    echo "$* " > "$HOME/labels"
-    for word; do
-      word=${word#type=bind,source=}
-      [ "${word%,target=/workspace}" = "$word" ] || echo "${word%,target=/workspace}" > "$HOME/shown"
-    done ;;
+  run) echo "$* " > "$HOME/labels" ;;
   rm) rm -f "$HOME/labels" ;;
   exec)
     shift
     while [ "${1#-}" != "$1" ]; do
-      [ "$1" != -w ] || folder=${2#/workspace}
+      [ "$1" != -w ] || cd "$2"
       [ "$1" = -i ] || shift
       shift
     done
     shift
-    cd "$(cat "$HOME/shown")$folder" && exec "$@" ;;
+    exec "$@" ;;
 esac)sh");
   }
 

@@ -178,7 +178,7 @@ TEST_F(SandboxDriverTest, BeginsInTheProjectsFolderOfARepository) {
   workspace /= "web";
   auto run = this->run("claude").run;
   EXPECT_THAT(run.files, testing::ElementsAre("code", "web/page")) << run.error;
-  EXPECT_THAT(docker.calls(), HasSubstr(fmt::format("source={},target=/workspace ", run.worktreeDir)));
+  EXPECT_THAT(docker.calls(), HasSubstr(fmt::format("source={0},target={0} ", run.worktreeDir)));
 }
 
 TEST_F(SandboxDriverTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {

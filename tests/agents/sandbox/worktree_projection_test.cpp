@@ -23,22 +23,22 @@ TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
     auto mounts = projectWorktree(*user.bridge->config(), user.patience, folder);
     if (!mounts) return std::pair(std::move(mounts), places);
     for (const auto& mount : mounts->mounts) {
-      EXPECT_EQ(mount.readOnly, mount.target != "/workspace");
+      EXPECT_EQ(mount.readOnly, mount.target != folder);
       places[mount.target] = mount.source;
     }
     return std::pair(std::move(mounts), places);
   };
   auto [mounts, places] = seen(worktree);
-  EXPECT_EQ(places["/workspace"], worktree);
-  EXPECT_EQ(places["/repo-git"], user.repository / ".git");
-  EXPECT_EQ(user.read(places["/workspace/.git"]), "gitdir: /repo-git/worktrees/worktree\n");
-  auto settings = user.read(places["/repo-git/config"]);
+  // What the agent builds there contains its path, and the project's commands run outside.
+  const auto git = user.repository / ".git";
+  for (const auto& place : {worktree, worktree / ".git", git}) EXPECT_EQ(places[place], place);
+  auto settings = user.read(places[git / "config"]);
   EXPECT_THAT(settings, Not(HasSubstr("s3cret")));
-  EXPECT_EQ(user.read(places["/repo-git/worktrees/worktree/config.worktree"]), "");
+  EXPECT_EQ(user.read(places[git / "worktrees/worktree/config.worktree"]), "");
   EXPECT_THAT(settings, HasSubstr("[extensions]\nworktreeconfig = true\n"));
 
   user.write(worktree / ".git", "gitdir: ../app/.git/worktrees/worktree\n");
-  EXPECT_EQ(seen(worktree).second["/repo-git"], user.repository / ".git");
+  EXPECT_EQ(seen(worktree).second[git], git);
   user.write("app/.git/worktrees/worktree/commondir", user.origin.string());
   EXPECT_THAT(seen(worktree).first.error().text(), HasSubstr("is outside common git dir " + user.origin.string()));
   EXPECT_THAT(seen(user.home()).first.error().text(), HasSubstr("not a git worktree"));
@@ -52,7 +52,7 @@ TEST(WorktreeProjection, ShowTheHistoryThatAClonedRepositoryBorrows) {
   auto projected = fakes::need(projectWorktree(*user.bridge->config(), user.patience, second));
   std::string borrowed;
   for (const auto& mount : projected.mounts) {
-    if (mount.source == mount.target && mount.readOnly) borrowed += mount.target + "\n";
+    if (mount.source == mount.target && mount.source.filename() == "objects") borrowed += mount.target + "\n";
   }
   EXPECT_EQ(borrowed, fmt::format("{0}/first/.git/objects\n{0}/app/.git/objects\n", user.home().string()));
 }

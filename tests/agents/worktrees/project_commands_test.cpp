@@ -6,6 +6,7 @@
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/patience.h"
+#include "fakes/variable.h"
 
 namespace pelora::agents {
 namespace {
@@ -55,7 +56,14 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   EXPECT_EQ(failed.output, "a\nb\n" + folder.path().string() + "\n");
   EXPECT_FALSE(failed.ok);
   EXPECT_TRUE(shell(" ").ok);
-  EXPECT_THAT(shell(": PlayWright tests; echo $CI $TEST_BASE_URL").output,
+
+  fakes::Variable none("CI", "");
+  auto told = [&](std::string_view line, bool isTest) {
+    return runShellCommand(patience, folder.path(), line, isTest).output;
+  };
+  EXPECT_EQ(told("echo $CI $TEST_BASE_URL", false), "\n");
+  EXPECT_EQ(told("echo $CI $TEST_BASE_URL", true), "1\n");
+  EXPECT_THAT(told(": PlayWright; echo $CI $TEST_BASE_URL", true),
               testing::MatchesRegex("1 http://localhost:[0-9]+\n"));
 
   Context stopped;
