@@ -9,6 +9,7 @@
 #include "markup/lost_in_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "markup/mend_markdown.h"
+#include "markup/table_grid.h"
 
 namespace pelora::markup {
 
@@ -31,19 +32,41 @@ std::string_view kindOf(const EditorNode& node) {
 
 bool isLine(const EditorNode& node) { return kindOf(node) == "paragraph"; }
 
-// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks.
-bool hasForm(const EditorNode& node) {
-  return text::isOneOf(kindOf(node), {"paragraph", "bulletList", "listItem", "blockquote", "codeBlock",
-                                      "horizontalRule", "table", "tableRow", "tableCell", "image"});
+// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks. In a cell
+// it has but lines.
+bool hasForm(const EditorNode& block, bool inCell = false) {
+  return isLine(block) || (!inCell && text::isOneOf(kindOf(block), {"bulletList", "blockquote", "codeBlock",
+                                                                    "horizontalRule", "table", "image"}));
 }
-bool isBox(const EditorNode& node) {
-  auto isBlock = [](auto& part) { return hasForm(part) ? part.type != "image" : isBox(part); };
-  return !hasForm(node) && std::any_of(node.content.begin(), node.content.end(), isBlock);
+bool isBox(const EditorNode& node, bool inCell = false) {
+  auto isBlock = [&](auto& part) { return hasForm(part, inCell) ? part.type != "image" : isBox(part, inCell); };
+  return !hasForm(node, inCell) && std::any_of(node.content.begin(), node.content.end(), isBlock);
 }
 
-// Whether a block comes back from Markdown as what it is: a list in a cell becomes lines.
+// Whether a node comes back from Markdown as what it is.
 bool returns(const EditorNode& before, const EditorNode& seen) {
-  return hasForm(before) ? kindOf(before) == kindOf(seen) : isLine(seen);
+  return kindOf(before) == kindOf(seen) || (!hasForm(before) && isLine(seen));
+}
+
+// Stands where a cell reaches that begins elsewhere, as Markdown has one there.
+const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
+
+Nodes withCovered(Nodes rows) {
+  TableGrid<EditorNode> grid(covered);
+  for (const auto& row : rows) {
+    grid.beginRow();
+    for (const auto& cell : row.content) {
+      grid.add(cell, numberAt(cell.attrs, "colspan", 1), numberAt(cell.attrs, "rowspan", 1));
+    }
+  }
+  auto cells = grid.take();
+  for (std::size_t i = 0; i < rows.size() && cells.size() == rows.size(); ++i) rows[i].content = std::move(cells[i]);
+  return rows;
+}
+
+Nodes withoutCovered(Nodes rows) {
+  for (auto& row : rows) std::erase_if(row.content, [](auto& cell) { return cell.attrs == covered.attrs; });
+  return rows;
 }
 
 // A part of a document, and what became of it on its way through Markdown.
@@ -213,10 +236,10 @@ class Editing {
   Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), plainStyle_).content; }
 
   // The blocks of `before` with what was changed in them on the way to `written`.
-  Nodes editBlocks(const Nodes& before, Nodes written) {
+  Nodes editBlocks(const Nodes& before, Nodes written, bool inCell = false) {
     std::erase_if(written, isEmpty);
     std::vector<Part> parts;
-    addParts(before, {}, parts);
+    addParts(before, inCell, {}, parts);
     auto blocks = edit(parts, std::move(written));
     bool wantsParagraph = blocks.empty() || (!before.empty() && isLine(before[0]) && !isLine(blocks[0]));
     if (wantsParagraph) blocks.insert(blocks.begin(), {.type = "paragraph"});
@@ -230,15 +253,16 @@ class Editing {
   // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
   static bool isEmpty(const EditorNode& node) { return node.type == "paragraph" && node.content.empty(); }
 
-  void addParts(const Nodes& blocks, const std::vector<const EditorNode*>& boxes, std::vector<Part>& parts) {
+  void addParts(const Nodes& blocks, bool inCell, const std::vector<const EditorNode*>& boxes,
+                std::vector<Part>& parts) {
     for (const auto& block : blocks) {
-      if (isBox(block)) {
+      if (isBox(block, inCell)) {
         auto inner = boxes;
         inner.push_back(&block);
-        addParts(block.content, inner, parts);
+        addParts(block.content, inCell, inner, parts);
         continue;
       }
-      auto seen = seenOf(block);
+      auto seen = seenOf(block, inCell);
       if (seen.size() > 1) {
         unclear_.push_back(block);
       } else {
@@ -247,8 +271,10 @@ class Editing {
     }
   }
 
-  Nodes seenOf(const EditorNode& block) const {
-    auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {block}}));
+  Nodes seenOf(const EditorNode& block, bool inCell) const {
+    auto around = inCell ? standingAlone({.type = "tableHeader", .content = {block}}) : block;
+    auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {around}}));
+    if (inCell) seen = Nodes(seen.at(0).content.at(0).content.at(0).content);
     std::erase_if(seen, isEmpty);
     return seen;
   }
@@ -323,7 +349,8 @@ class Editing {
     };
     while (pair([](auto& a, auto& b) { return a.key == b.key; })) {
     }  // some may have moved
-    pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words); });
+    while (pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words); })) {
+    }
     pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && a.gap == b.gap; });
 
     // What is gone with its words was meant to go.
@@ -352,15 +379,22 @@ class Editing {
     if (isLine(seen)) return editLine(before.content, seen.content, written.content);
     if (seen.type == "codeBlock") return written.content;
     if (seen.type == "blockquote" || kindOf(seen) == "listItem") return editBlocks(before.content, written.content);
+    if (kindOf(seen) == "tableCell") return editBlocks(before.content, written.content, true);
+    if (seen.type != "table") return editParts(before.content, seen, written);
+    auto rows = editParts(withCovered(before.content), seen, written);
+    return rows ? std::optional(withoutCovered(std::move(*rows))) : std::nullopt;
+  }
+
+  std::optional<Nodes> editParts(const Nodes& before, const EditorNode& seen, const EditorNode& written) {
     // A table's empty head is left out in Markdown.
-    auto unseen = before.content.size() - seen.content.size();
+    auto unseen = before.size() - seen.content.size();
     if (unseen > (seen.type == "table" ? 1 : 0)) return {};
     std::vector<Part> parts;
     bool hasNewHead = unseen > 0 && written.content[0].content[0].type == "tableHeader";
-    if (unseen > 0 && !hasNewHead) parts.push_back({&before.content[0]});
+    if (unseen > 0 && !hasNewHead) parts.push_back({&before[0]});
     for (std::size_t i = 0; i < seen.content.size(); ++i) {
-      if (!returns(before.content[unseen + i], seen.content[i])) return {};
-      parts.push_back({&before.content[unseen + i], {}, seen.content[i]});
+      if (!returns(before[unseen + i], seen.content[i])) return {};
+      parts.push_back({&before[unseen + i], {}, seen.content[i]});
     }
     return edit(parts, written.content);
   }
@@ -388,9 +422,10 @@ class Editing {
         auto before = boxes.empty() ? std::vector<const EditorNode*>() : boxes.back();
         auto& deeper = before.size() >= own.size() ? before : own;
         auto shared = std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first - own.begin();
-        bool takesBlocks =
-            shared == 0 || std::any_of(deeper[shared - 1]->content.begin(), deeper[shared - 1]->content.end(), hasForm);
-        if (takesBlocks) deeper.resize(std::size_t(shared));
+        auto takesBlocks = [](const Nodes& content) {
+          return std::any_of(content.begin(), content.end(), [](auto& part) { return hasForm(part); });
+        };
+        if (shared == 0 || takesBlocks(deeper[shared - 1]->content)) deeper.resize(std::size_t(shared));
         own = deeper;
       }
       boxes.push_back(std::move(own));

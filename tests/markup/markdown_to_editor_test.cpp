@@ -269,7 +269,19 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
        R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"bulletList","content":)"
        R"([{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"a 5"}]}]}]}]}]}]})",
-       "5", "6", "", "a list and a list item"},
+       "5", "6",
+       R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"bulletList","content":)"
+       R"([{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"a 6"}]}]}]}]}]}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableCell","attrs":{"rowspan":2}},{"type":"tableCell",)"
+       R"("attrs":{"colspan":2},"content":[{"type":"paragraph","content":[{"type":"text","text":"a 5"}]}]}]},{"type":"tableRow","content":)"
+       R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 5"}]}]},{"type":"tableCell"}]}]})",
+       "5", "6",
+       R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableCell","attrs":{"rowspan":2}},{"type":"tableCell",)"
+       R"("attrs":{"colspan":2},"content":[{"type":"paragraph","content":[{"type":"text","text":"a 6"}]}]}]},{"type":"tableRow","content":)"
+       R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 6"}]}]},{"type":"tableCell"}]}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
+       R"("content":[{"type":"text","text":"a"}]}]}]}]})",
+       "|  |", "| b |", "", "a merged cell"},
   };
   for (const auto& [blocks, from, to, expected, lost] : cases) {
     auto document = fmt::format(R"({{"type":"doc","content":[{}]}})", blocks);
