@@ -191,6 +191,18 @@ std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Node
   auto kept = commonSequence(int(was.size()), int(is.size()),
                              [&](int a, int b) { return was[std::size_t(a)].key == is[std::size_t(b)].key; });
   kept.emplace_back(int(was.size()), int(is.size()));
+  std::map<std::string_view, const Word*> gone;
+  auto word = was.begin();
+  for (auto [keptWord, keptWritten] : kept) {
+    for (; word < was.begin() + keptWord; ++word) gone.emplace(word->key, &*word);
+    if (word != was.end()) ++word;
+  }
+  // Where a word has stood that isn't kept in its place: right behind the one before it, or anywhere.
+  auto movedFrom = [&](const Word& word, const Word* before) {
+    if (before && before != &was.back() && before[1].key == word.key) return before + 1;
+    auto same = word.node.text == " " ? gone.end() : gone.find(word.key);
+    return same == gone.end() ? nullptr : same->second;
+  };
   std::set<std::size_t> removed;
   std::map<std::size_t, Nodes> added;
   std::size_t next = 0, nextWritten = 0;
@@ -203,9 +215,12 @@ std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Node
     } else if (next > 0 && next < was.size() && old.nodes[placeOf(was[next].begin)] == old.nodes[place - 1]) {
       model = &was[next];
     }
+    const Word* moved = nullptr;
     for (; nextWritten < std::size_t(keptWritten); ++nextWritten) {
       const auto& node = is[nextWritten].node;
-      added[place].push_back(model ? withRest(before[old.nodes[placeOf(model->begin)]], model->node, node) : node);
+      moved = movedFrom(is[nextWritten], moved);
+      const auto* source = moved ? moved : model;
+      added[place].push_back(source ? withRest(before[old.nodes[placeOf(source->begin)]], source->node, node) : node);
     }
     for (; next < std::size_t(keptWord); ++next) {
       for (auto i = was[next].begin; i < was[next].end; ++i) removed.insert(placeOf(i));

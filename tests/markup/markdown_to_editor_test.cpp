@@ -232,6 +232,9 @@ TEST(EditedDocument, KeepsWhatMarkdownCannotSayWhereThatIsClear) {
       {"# Prices 95\n", "New\n\n## Prices of 95\n",
        R"([{"type":"paragraph","content":[{"type":"text","text":"New"}]},{"type":"heading","attrs":{"level":2,"textAlign":"center"})",
        "nothing"},
+      {"s team, not 95 € ", ": not 95 € for him, ",
+       R"({"type":"text","text":": "},{"type":"text","marks":[{"type":"underline"}],"text":"not 95 €"},{"type":"text","text":" for him,"})",
+       "team"},
       {"From 95 on\n", "1. From 95 on\n", "orderedList", "nothing", "a callout"},
   };
   for (const auto& [from, to, expected, absent, lost] : cases) {
