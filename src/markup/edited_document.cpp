@@ -120,12 +120,6 @@ EditorNode withRest(const EditorNode& before, const EditorNode& seen, EditorNode
   return written;
 }
 
-// What a line shows, and which of its nodes each byte is of.
-struct Line {
-  std::string text;
-  std::vector<std::size_t> nodes;
-};
-
 // What a node shows; a sign of its own for a thing.
 std::string textOf(const EditorNode& node) {
   auto text = node.text + mentionedIn(node);
@@ -133,36 +127,26 @@ std::string textOf(const EditorNode& node) {
   return node.type == "hardBreak" ? "\n" : node.type == "image" ? "\1" : "\2";
 }
 
-Line lineOf(const Nodes& content) {
-  Line line;
-  for (std::size_t i = 0; i < content.size(); ++i) {
-    line.text += textOf(content[i]);
-    line.nodes.resize(line.text.size(), i);
-  }
-  return line;
-}
-
-// A word, a blank or a sign, with its marks.
+// A word, a blank, a sign or a thing of a line.
 struct Word {
-  std::size_t begin, end;
-  EditorNode node;
+  const EditorNode* source;  // that it is of; none for a new one
+  std::string text;
+  EditorNode node;  // that it would be alone
   std::string key = json::encode(node);
 };
 
 std::vector<Word> wordsOf(const Nodes& content) {
   auto isWordPart = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c & 0x80; };
   std::vector<Word> words;
-  std::size_t begin = 0;
   for (const auto& node : content) {
     const auto text = textOf(node);
     for (std::size_t at = 0, end = 0; at < text.size(); at = end) {
       while (end < text.size() && isWordPart(text[end])) ++end;
       end = std::max(end, at + 1);
-      EditorNode word{.type = node.type, .attrs = node.attrs, .marks = node.marks};
-      if (!node.text.empty()) word.text = text.substr(at, end - at);
-      words.push_back({begin + at, begin + end, std::move(word)});
+      EditorNode alone{.type = node.type, .attrs = node.attrs, .marks = node.marks};
+      if (!node.text.empty()) alone.text = text.substr(at, end - at);
+      words.push_back({&node, text.substr(at, end - at), std::move(alone)});
     }
-    begin += text.size();
   }
   return words;
 }
@@ -177,70 +161,75 @@ void append(Nodes& line, EditorNode node) {
   }
 }
 
+Nodes lineOf(const std::vector<Word>& words) {
+  Nodes line;
+  for (auto word = words.begin(); word != words.end();) {
+    const auto* source = word->source;
+    if (!source) {
+      append(line, (word++)->node);
+      continue;
+    }
+    std::string text;
+    for (; word != words.end() && word->source == source; ++word) text += word->text;
+    bool isWhole = text == textOf(*source);
+    append(line, isWhole ? *source : EditorNode{.type = "text", .marks = source->marks, .text = std::move(text)});
+  }
+  return line;
+}
+
 // The line that people have, without what was removed from the `seen` one, and with what was added. Nothing when it
 // isn't clear where that is.
 std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
-  const auto old = lineOf(before), shown = lineOf(seen);
-  const auto places = commonSequence(int(old.text.size()), int(shown.text.size()), [&](int a, int b) {
-    return old.text[std::size_t(a)] == shown.text[std::size_t(b)];
-  });
-  if (places.size() < shown.text.size()) return {};
-  auto placeOf = [&](std::size_t shown) { return std::size_t(places[shown].first); };
+  const auto old = wordsOf(before), was = wordsOf(seen), is = wordsOf(written);
+  // Some aren't seen, and "H2O" may be of several nodes.
+  std::vector<std::pair<std::vector<Word>::const_iterator, std::vector<Word>::const_iterator>> places;
+  for (auto begin = old.begin(); places.size() < was.size(); ++begin) {
+    if (begin == old.end()) return {};
+    const auto& text = was[places.size()].text;
+    std::string found;
+    auto end = begin;
+    while (end != old.end() && found.size() < text.size()) found += (end++)->text;
+    if (found == text) places.emplace_back(begin, end), begin = end - 1;
+  }
 
-  const auto was = wordsOf(seen), is = wordsOf(written);
   auto kept = commonSequence(int(was.size()), int(is.size()),
                              [&](int a, int b) { return was[std::size_t(a)].key == is[std::size_t(b)].key; });
   kept.emplace_back(int(was.size()), int(is.size()));
-  std::map<std::string_view, const Word*> gone;
-  auto word = was.begin();
-  for (auto [keptWord, keptWritten] : kept) {
-    for (; word < was.begin() + keptWord; ++word) gone.emplace(word->key, &*word);
-    if (word != was.end()) ++word;
-  }
-  // Where a word has stood that isn't kept in its place: right behind the one before it, or anywhere.
-  auto movedFrom = [&](const Word& word, const Word* before) {
-    if (before && before != &was.back() && before[1].key == word.key) return before + 1;
-    auto same = word.node.text == " " ? gone.end() : gone.find(word.key);
-    return same == gone.end() ? nullptr : same->second;
-  };
-  std::set<std::size_t> removed;
-  std::map<std::size_t, Nodes> added;
+  std::map<std::string_view, std::size_t> gone;
   std::size_t next = 0, nextWritten = 0;
   for (auto [keptWord, keptWritten] : kept) {
-    auto place = next > 0 ? placeOf(was[next - 1].end - 1) + 1 : 0;
-    const Word* model = nullptr;  // what is new is marked as what it replaces, or stands in
-    if (next < std::size_t(keptWord)) {
-      place = placeOf(was[next].begin);
-      for (auto i = next; i < std::size_t(keptWord) && (!model || model->node.text == " "); ++i) model = &was[i];
-    } else if (next > 0 && next < was.size() && old.nodes[placeOf(was[next].begin)] == old.nodes[place - 1]) {
-      model = &was[next];
-    }
-    const Word* moved = nullptr;
+    for (; next < std::size_t(keptWord); ++next) gone.emplace(was[next].key, next);
+    ++next;
+  }
+  // Where a word has stood that isn't kept in its place: right behind the one before it, or anywhere.
+  auto movedFrom = [&](const Word& word, std::optional<std::size_t> before) -> std::optional<std::size_t> {
+    if (before && *before + 1 < was.size() && was[*before + 1].key == word.key) return *before + 1;
+    auto same = word.text == " " ? gone.end() : gone.find(word.key);
+    return same == gone.end() ? std::nullopt : std::optional(same->second);
+  };
+
+  std::vector<Word> line;
+  auto copied = old.begin();
+  auto copyTo = [&](auto end) { line.insert(line.end(), copied, end), copied = end; };
+  next = 0;
+  for (auto [keptWord, keptWritten] : kept) {
+    std::optional<std::size_t> model, moved;  // what is new is marked as what it replaces, or stands in
+    for (auto i = next; i < std::size_t(keptWord) && (!model || was[*model].text == " "); ++i) model = i;
+    if (next > 0) copyTo(places[next - 1].second);
+    if (model) copyTo(places[next].first);
+    bool isWithin = !model && next > 0 && next < was.size();
+    if (isWithin && places[next].first->source == (copied - 1)->source) model = next;
     for (; nextWritten < std::size_t(keptWritten); ++nextWritten) {
       const auto& node = is[nextWritten].node;
       moved = movedFrom(is[nextWritten], moved);
-      const auto* source = moved ? moved : model;
-      added[place].push_back(source ? withRest(before[old.nodes[placeOf(source->begin)]], source->node, node) : node);
+      auto like = moved ? moved : model;
+      line.push_back({nullptr, "", like ? withRest(*places[*like].first->source, was[*like].node, node) : node});
     }
-    for (; next < std::size_t(keptWord); ++next) {
-      for (auto i = was[next].begin; i < was[next].end; ++i) removed.insert(placeOf(i));
-    }
+    for (; next < std::size_t(keptWord); ++next) copyTo(places[next].first), copied = places[next].second;
     ++next, ++nextWritten;
   }
-
-  Nodes line;
-  for (std::size_t begin = 0, end = 0; begin <= old.text.size(); begin = std::max(end, begin + 1)) {
-    for (auto& node : added[begin]) append(line, std::move(node));
-    for (end = begin; end < old.text.size() && !removed.contains(end); ++end) {
-      if (old.nodes[end] != old.nodes[begin] || (end > begin && added.contains(end))) break;
-    }
-    if (begin == end) continue;
-    const auto& node = before[old.nodes[begin]];
-    auto text = old.text.substr(begin, end - begin);
-    bool isWhole = text == textOf(node);
-    append(line, isWhole ? node : EditorNode{.type = "text", .marks = node.marks, .text = std::move(text)});
-  }
-  return line;
+  copyTo(old.end());
+  return lineOf(line);
 }
 
 class Editing {
