@@ -135,14 +135,14 @@ struct Word {
   std::string key = json::encode(node);
 };
 
-std::vector<Word> wordsOf(const Nodes& content) {
+std::vector<Word> wordsOf(const Nodes& content, bool cutsNames = false) {
   auto isWordPart = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c & 0x80; };
   std::vector<Word> words;
   for (const auto& node : content) {
     const auto text = textOf(node);
     for (std::size_t at = 0, end = 0; at < text.size(); at = end) {
       while (end < text.size() && isWordPart(text[end])) ++end;
-      end = std::max(end, at + 1);
+      end = node.text.empty() && !cutsNames ? text.size() : std::max(end, at + 1);
       EditorNode alone{.type = node.type, .attrs = node.attrs, .marks = node.marks};
       if (!node.text.empty()) alone.text = text.substr(at, end - at);
       words.push_back({&node, text.substr(at, end - at), std::move(alone)});
@@ -180,15 +180,16 @@ Nodes lineOf(const std::vector<Word>& words) {
 // The line that people have, without what was removed from the `seen` one, and with what was added. Nothing when it
 // isn't clear where that is.
 std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
-  const auto old = wordsOf(before), was = wordsOf(seen), is = wordsOf(written);
+  const auto old = wordsOf(before, true), was = wordsOf(seen), is = wordsOf(written);
   // Some aren't seen, and "H2O" may be of several nodes.
-  std::vector<std::pair<std::vector<Word>::const_iterator, std::vector<Word>::const_iterator>> places;
-  for (auto begin = old.begin(); places.size() < was.size(); ++begin) {
-    if (begin == old.end()) return {};
+  std::vector<std::pair<const Word*, const Word*>> places;
+  const auto* oldEnd = old.data() + old.size();
+  for (const auto* begin = old.data(); places.size() < was.size(); ++begin) {
+    if (begin == oldEnd) return {};
     const auto& text = was[places.size()].text;
     std::string found;
-    auto end = begin;
-    while (end != old.end() && found.size() < text.size()) found += (end++)->text;
+    const auto* end = begin;
+    while (end != oldEnd && found.size() < text.size()) found += (end++)->text;
     if (found == text) places.emplace_back(begin, end), begin = end - 1;
   }
 
@@ -209,8 +210,8 @@ std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Node
   };
 
   std::vector<Word> line;
-  auto copied = old.begin();
-  auto copyTo = [&](auto end) { line.insert(line.end(), copied, end), copied = end; };
+  const auto* copied = old.data();
+  auto copyTo = [&](const Word* end) { line.insert(line.end(), copied, end), copied = end; };
   next = 0;
   for (auto [keptWord, keptWritten] : kept) {
     std::optional<std::size_t> model, moved;  // what is new is marked as what it replaces, or stands in
@@ -228,16 +229,15 @@ std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Node
     for (; next < std::size_t(keptWord); ++next) copyTo(places[next].first), copied = places[next].second;
     ++next, ++nextWritten;
   }
-  copyTo(old.end());
+  copyTo(oldEnd);
   return lineOf(line);
 }
 
 class Editing {
  public:
-  explicit Editing(const EditorNode& document) : style_(document) { plainStyle_.imagesInText = style_.imagesInText; }
+  explicit Editing(const EditorStyle& style) : style_(style) {}
 
-  // Without mentions.
-  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), plainStyle_).content; }
+  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), style_).content; }
 
   // The blocks of `before` with what was changed in them on the way to `written`.
   Nodes editBlocks(const Nodes& before, Nodes written, bool inCell = false) {
@@ -301,12 +301,8 @@ class Editing {
     addUnseen(behind.back());
     for (std::size_t i = 0; i < written.size(); ++i) {
       const auto* part = sources[i];
-      if (part) {
-        edited.emplace_back(editNode(*part->node, *part->seen, std::move(written[i])), part);
-      } else {
-        restoreMentions(written[i], style_);
-        edited.emplace_back(std::move(written[i]), nullptr);
-      }
+      edited.emplace_back(part ? editNode(*part->node, *part->seen, std::move(written[i])) : std::move(written[i]),
+                          part);
       addUnseen(behind[i]);
     }
     return inBoxes(std::move(edited));
@@ -374,7 +370,6 @@ class Editing {
     } else {
       unclear_.push_back(standingAlone({.type = before.type, .content = before.content}));
     }
-    if (!content || isLine(seen)) restoreMentions(written, style_);
     return withRest(before, seen, std::move(written));
   }
 
@@ -451,8 +446,7 @@ class Editing {
     return std::move(root.content);
   }
 
-  const EditorStyle style_;
-  EditorStyle plainStyle_;
+  const EditorStyle& style_;
   Nodes unclear_;
 };
 
@@ -462,14 +456,14 @@ EditedDocument editDocument(std::string_view body, std::string_view markdown) {
   auto before = readEditorDocument(body);
   if (!before) return {markdownToEditor(mendMarkdown(markdown)), {}};
   if (markdown == editorToMarkdown(*before)) return {std::string(body), {}};
-  Editing editing(*before);
+  const EditorStyle style(*before);
+  Editing editing(style);
   EditorNode edited = *before, written{.type = "doc", .content = editing.read(markdown)};
   edited.content = editing.editBlocks(before->content, written.content);
   // Whatever became of the parts, people must find what was written.
   EditorNode shown{.type = "doc", .content = editing.read(editorToMarkdown(edited))};
   if (!lostBetween(written, shown)) return {json::encode(edited), editing.lost()};
-  const EditorStyle style(*before);
-  return {json::encode(toEditorDocument(mendMarkdown(markdown), style)), lostInMarkdown(*before, style)};
+  return {json::encode(written), lostInMarkdown(*before, style)};
 }
 
 }  // namespace pelora::markup
