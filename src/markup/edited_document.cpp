@@ -368,7 +368,9 @@ class Editing {
     if (content) {
       written.content = std::move(*content);
     } else {
-      unclear_.push_back(standingAlone({.type = before.type, .content = before.content}));
+      EditorNode unclear{.type = before.type, .content = before.content};
+      if (!returns(before, seen)) unclear = {.type = "tableCell", .content = {unclear}};  // as code in one does
+      unclear_.push_back(standingAlone(std::move(unclear)));
     }
     return withRest(before, seen, std::move(written));
   }

@@ -285,6 +285,9 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
        R"("content":[{"type":"text","text":"a"}]}]}]}]})",
        "|  |", "| b |", "", "a merged cell"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"codeBlock","content":)"
+       R"([{"type":"text","text":"a\nb"}]}]}]}]})",
+       "b", "c", "", "a code block"},
   };
   for (const auto& [blocks, from, to, expected, lost] : cases) {
     auto document = fmt::format(R"({{"type":"doc","content":[{}]}})", blocks);
