@@ -96,6 +96,8 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
       {"Prices:\n|a|b|\n|--|:-:|\n|1|2|", "Prices:\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n"},
       {"> - Prices:\n>   |a|\n>   |---|\n>   |1|", "> - Prices:\n>\n>   | a |\n>   | --- |\n>   | 1 |\n"},
       {"```\na\nb\n|a|\n|-|\n```", "```\na\nb\n|a|\n|-|\n```\n"},
+      {"3. März: Start\n12. Mai: Ende\n\n- 5. Juni\n\n1. Plan\n2. Juli\n3. August",
+       "3\\. März: Start  \n12\\. Mai: Ende\n\n- 5\\. Juni\n\n1. Plan\n2. Juli\n3. August\n"},
   };
   for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(markdown))), kept);
 }
@@ -265,6 +267,9 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
       {R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]})",
        "b", "c",
        R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"c"}]}]})"},
+      {R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 5"}]}]}]})",
+       "5", "6",
+       R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 6"}]}]}]})"},
       {R"({"type":"columns","content":[{"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]}]},)"
        R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})",
        "a\n", "a\n\n***\n",
