@@ -9,6 +9,7 @@
 #include "markup/lost_in_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "markup/mend_markdown.h"
+#include "markup/table_grid.h"
 
 namespace pelora::markup {
 
@@ -31,19 +32,41 @@ std::string_view kindOf(const EditorNode& node) {
 
 bool isLine(const EditorNode& node) { return kindOf(node) == "paragraph"; }
 
-// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks.
-bool hasForm(const EditorNode& node) {
-  return text::isOneOf(kindOf(node), {"paragraph", "bulletList", "listItem", "blockquote", "codeBlock",
-                                      "horizontalRule", "table", "tableRow", "tableCell", "image"});
+// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks. In a cell
+// it has but lines.
+bool hasForm(const EditorNode& block, bool inCell = false) {
+  return isLine(block) || (!inCell && text::isOneOf(kindOf(block), {"bulletList", "blockquote", "codeBlock",
+                                                                    "horizontalRule", "table", "image"}));
 }
-bool isBox(const EditorNode& node) {
-  auto isBlock = [](auto& part) { return hasForm(part) ? part.type != "image" : isBox(part); };
-  return !hasForm(node) && std::any_of(node.content.begin(), node.content.end(), isBlock);
+bool isBox(const EditorNode& node, bool inCell = false) {
+  auto isBlock = [&](auto& part) { return hasForm(part, inCell) ? part.type != "image" : isBox(part, inCell); };
+  return !hasForm(node, inCell) && std::any_of(node.content.begin(), node.content.end(), isBlock);
 }
 
-// Whether a block comes back from Markdown as what it is: a list in a cell becomes lines.
+// Whether a node comes back from Markdown as what it is.
 bool returns(const EditorNode& before, const EditorNode& seen) {
-  return hasForm(before) ? kindOf(before) == kindOf(seen) : isLine(seen);
+  return kindOf(before) == kindOf(seen) || (!hasForm(before) && isLine(seen));
+}
+
+// Stands where a cell reaches that begins elsewhere, as Markdown has one there.
+const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
+
+Nodes withCovered(Nodes rows) {
+  TableGrid<EditorNode> grid(covered);
+  for (const auto& row : rows) {
+    grid.beginRow();
+    for (const auto& cell : row.content) {
+      grid.add(cell, numberAt(cell.attrs, "colspan", 1), numberAt(cell.attrs, "rowspan", 1));
+    }
+  }
+  auto cells = grid.take();
+  for (std::size_t i = 0; i < rows.size() && cells.size() == rows.size(); ++i) rows[i].content = std::move(cells[i]);
+  return rows;
+}
+
+Nodes withoutCovered(Nodes rows) {
+  for (auto& row : rows) std::erase_if(row.content, [](auto& cell) { return cell.attrs == covered.attrs; });
+  return rows;
 }
 
 // A part of a document, and what became of it on its way through Markdown.
@@ -97,12 +120,6 @@ EditorNode withRest(const EditorNode& before, const EditorNode& seen, EditorNode
   return written;
 }
 
-// What a line shows, and which of its nodes each byte is of.
-struct Line {
-  std::string text;
-  std::vector<std::size_t> nodes;
-};
-
 // What a node shows; a sign of its own for a thing.
 std::string textOf(const EditorNode& node) {
   auto text = node.text + mentionedIn(node);
@@ -110,36 +127,26 @@ std::string textOf(const EditorNode& node) {
   return node.type == "hardBreak" ? "\n" : node.type == "image" ? "\1" : "\2";
 }
 
-Line lineOf(const Nodes& content) {
-  Line line;
-  for (std::size_t i = 0; i < content.size(); ++i) {
-    line.text += textOf(content[i]);
-    line.nodes.resize(line.text.size(), i);
-  }
-  return line;
-}
-
-// A word, a blank or a sign, with its marks.
+// A word, a blank, a sign or a thing of a line.
 struct Word {
-  std::size_t begin, end;
-  EditorNode node;
+  const EditorNode* source;  // that it is of; none for a new one
+  std::string text;
+  EditorNode node;  // that it would be alone
   std::string key = json::encode(node);
 };
 
-std::vector<Word> wordsOf(const Nodes& content) {
+std::vector<Word> wordsOf(const Nodes& content, bool cutsNames = false) {
   auto isWordPart = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c & 0x80; };
   std::vector<Word> words;
-  std::size_t begin = 0;
   for (const auto& node : content) {
     const auto text = textOf(node);
     for (std::size_t at = 0, end = 0; at < text.size(); at = end) {
       while (end < text.size() && isWordPart(text[end])) ++end;
-      end = std::max(end, at + 1);
-      EditorNode word{.type = node.type, .attrs = node.attrs, .marks = node.marks};
-      if (!node.text.empty()) word.text = text.substr(at, end - at);
-      words.push_back({begin + at, begin + end, std::move(word)});
+      end = node.text.empty() && !cutsNames ? text.size() : std::max(end, at + 1);
+      EditorNode alone{.type = node.type, .attrs = node.attrs, .marks = node.marks};
+      if (!node.text.empty()) alone.text = text.substr(at, end - at);
+      words.push_back({&node, text.substr(at, end - at), std::move(alone)});
     }
-    begin += text.size();
   }
   return words;
 }
@@ -154,69 +161,89 @@ void append(Nodes& line, EditorNode node) {
   }
 }
 
-// The line that people have, without what was removed from the `seen` one, and with what was added. Nothing when it
-// isn't clear where that is.
-std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
-  const auto old = lineOf(before), shown = lineOf(seen);
-  const auto places = commonSequence(int(old.text.size()), int(shown.text.size()), [&](int a, int b) {
-    return old.text[std::size_t(a)] == shown.text[std::size_t(b)];
-  });
-  if (places.size() < shown.text.size()) return {};
-  auto placeOf = [&](std::size_t shown) { return std::size_t(places[shown].first); };
-
-  const auto was = wordsOf(seen), is = wordsOf(written);
-  auto kept = commonSequence(int(was.size()), int(is.size()),
-                             [&](int a, int b) { return was[std::size_t(a)].key == is[std::size_t(b)].key; });
-  kept.emplace_back(int(was.size()), int(is.size()));
-  std::set<std::size_t> removed;
-  std::map<std::size_t, Nodes> added;
-  std::size_t next = 0, nextWritten = 0;
-  for (auto [keptWord, keptWritten] : kept) {
-    auto place = next > 0 ? placeOf(was[next - 1].end - 1) + 1 : 0;
-    const Word* model = nullptr;  // what is new is marked as what it replaces, or stands in
-    if (next < std::size_t(keptWord)) {
-      place = placeOf(was[next].begin);
-      for (auto i = next; i < std::size_t(keptWord) && (!model || model->node.text == " "); ++i) model = &was[i];
-    } else if (next > 0 && next < was.size() && old.nodes[placeOf(was[next].begin)] == old.nodes[place - 1]) {
-      model = &was[next];
-    }
-    for (; nextWritten < std::size_t(keptWritten); ++nextWritten) {
-      const auto& node = is[nextWritten].node;
-      added[place].push_back(model ? withRest(before[old.nodes[placeOf(model->begin)]], model->node, node) : node);
-    }
-    for (; next < std::size_t(keptWord); ++next) {
-      for (auto i = was[next].begin; i < was[next].end; ++i) removed.insert(placeOf(i));
-    }
-    ++next, ++nextWritten;
-  }
-
+Nodes lineOf(const std::vector<Word>& words) {
   Nodes line;
-  for (std::size_t begin = 0, end = 0; begin <= old.text.size(); begin = std::max(end, begin + 1)) {
-    for (auto& node : added[begin]) append(line, std::move(node));
-    for (end = begin; end < old.text.size() && !removed.contains(end); ++end) {
-      if (old.nodes[end] != old.nodes[begin] || (end > begin && added.contains(end))) break;
+  for (auto word = words.begin(); word != words.end();) {
+    const auto* source = word->source;
+    if (!source) {
+      append(line, (word++)->node);
+      continue;
     }
-    if (begin == end) continue;
-    const auto& node = before[old.nodes[begin]];
-    auto text = old.text.substr(begin, end - begin);
-    bool isWhole = text == textOf(node);
-    append(line, isWhole ? node : EditorNode{.type = "text", .marks = node.marks, .text = std::move(text)});
+    std::string text;
+    for (; word != words.end() && word->source == source; ++word) text += word->text;
+    bool isWhole = text == textOf(*source);
+    append(line, isWhole ? *source : EditorNode{.type = "text", .marks = source->marks, .text = std::move(text)});
   }
   return line;
 }
 
+// The line that people have, without what was removed from the `seen` one, and with what was added. Nothing when it
+// isn't clear where that is.
+std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
+  const auto old = wordsOf(before, true), was = wordsOf(seen), is = wordsOf(written);
+  // Some aren't seen, and "H2O" may be of several nodes.
+  std::vector<std::pair<const Word*, const Word*>> places;
+  const auto* oldEnd = old.data() + old.size();
+  for (const auto* begin = old.data(); places.size() < was.size(); ++begin) {
+    if (begin == oldEnd) return {};
+    const auto& text = was[places.size()].text;
+    std::string found;
+    const auto* end = begin;
+    while (end != oldEnd && found.size() < text.size()) found += (end++)->text;
+    if (found == text) places.emplace_back(begin, end), begin = end - 1;
+  }
+
+  auto kept = commonSequence(int(was.size()), int(is.size()),
+                             [&](int a, int b) { return was[std::size_t(a)].key == is[std::size_t(b)].key; });
+  kept.emplace_back(int(was.size()), int(is.size()));
+  std::map<std::string_view, std::size_t> gone;
+  std::size_t next = 0, nextWritten = 0;
+  for (auto [keptWord, keptWritten] : kept) {
+    for (; next < std::size_t(keptWord); ++next) gone.emplace(was[next].key, next);
+    ++next;
+  }
+  // Where a word has stood that isn't kept in its place: right behind the one before it, or anywhere.
+  auto movedFrom = [&](const Word& word, std::optional<std::size_t> before) -> std::optional<std::size_t> {
+    if (before && *before + 1 < was.size() && was[*before + 1].key == word.key) return *before + 1;
+    auto same = word.text == " " ? gone.end() : gone.find(word.key);
+    return same == gone.end() ? std::nullopt : std::optional(same->second);
+  };
+
+  std::vector<Word> line;
+  const auto* copied = old.data();
+  auto copyTo = [&](const Word* end) { line.insert(line.end(), copied, end), copied = end; };
+  next = 0;
+  for (auto [keptWord, keptWritten] : kept) {
+    std::optional<std::size_t> model, moved;  // what is new is marked as what it replaces, or stands in
+    for (auto i = next; i < std::size_t(keptWord) && (!model || was[*model].text == " "); ++i) model = i;
+    if (next > 0) copyTo(places[next - 1].second);
+    if (model) copyTo(places[next].first);
+    bool isWithin = !model && next > 0 && next < was.size();
+    if (isWithin && places[next].first->source == (copied - 1)->source) model = next;
+    for (; nextWritten < std::size_t(keptWritten); ++nextWritten) {
+      const auto& node = is[nextWritten].node;
+      moved = movedFrom(is[nextWritten], moved);
+      auto like = moved ? moved : model;
+      line.push_back({nullptr, "", like ? withRest(*places[*like].first->source, was[*like].node, node) : node});
+    }
+    for (; next < std::size_t(keptWord); ++next) copyTo(places[next].first), copied = places[next].second;
+    ++next, ++nextWritten;
+  }
+  copyTo(oldEnd);
+  return lineOf(line);
+}
+
 class Editing {
  public:
-  explicit Editing(const EditorNode& document) : style_(document) { plainStyle_.imagesInText = style_.imagesInText; }
+  explicit Editing(const EditorStyle& style) : style_(style) {}
 
-  // Without mentions.
-  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), plainStyle_).content; }
+  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), style_).content; }
 
   // The blocks of `before` with what was changed in them on the way to `written`.
-  Nodes editBlocks(const Nodes& before, Nodes written) {
+  Nodes editBlocks(const Nodes& before, Nodes written, bool inCell = false) {
     std::erase_if(written, isEmpty);
     std::vector<Part> parts;
-    addParts(before, {}, parts);
+    addParts(before, inCell, {}, parts);
     auto blocks = edit(parts, std::move(written));
     bool wantsParagraph = blocks.empty() || (!before.empty() && isLine(before[0]) && !isLine(blocks[0]));
     if (wantsParagraph) blocks.insert(blocks.begin(), {.type = "paragraph"});
@@ -230,15 +257,16 @@ class Editing {
   // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
   static bool isEmpty(const EditorNode& node) { return node.type == "paragraph" && node.content.empty(); }
 
-  void addParts(const Nodes& blocks, const std::vector<const EditorNode*>& boxes, std::vector<Part>& parts) {
+  void addParts(const Nodes& blocks, bool inCell, const std::vector<const EditorNode*>& boxes,
+                std::vector<Part>& parts) {
     for (const auto& block : blocks) {
-      if (isBox(block)) {
+      if (isBox(block, inCell)) {
         auto inner = boxes;
         inner.push_back(&block);
-        addParts(block.content, inner, parts);
+        addParts(block.content, inCell, inner, parts);
         continue;
       }
-      auto seen = seenOf(block);
+      auto seen = seenOf(block, inCell);
       if (seen.size() > 1) {
         unclear_.push_back(block);
       } else {
@@ -247,8 +275,10 @@ class Editing {
     }
   }
 
-  Nodes seenOf(const EditorNode& block) const {
-    auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {block}}));
+  Nodes seenOf(const EditorNode& block, bool inCell) const {
+    auto around = inCell ? standingAlone({.type = "tableHeader", .content = {block}}) : block;
+    auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {around}}));
+    if (inCell) seen = Nodes(seen.at(0).content.at(0).content.at(0).content);
     std::erase_if(seen, isEmpty);
     return seen;
   }
@@ -271,12 +301,8 @@ class Editing {
     addUnseen(behind.back());
     for (std::size_t i = 0; i < written.size(); ++i) {
       const auto* part = sources[i];
-      if (part) {
-        edited.emplace_back(editNode(*part->node, *part->seen, std::move(written[i])), part);
-      } else {
-        restoreMentions(written[i], style_);
-        edited.emplace_back(std::move(written[i]), nullptr);
-      }
+      edited.emplace_back(part ? editNode(*part->node, *part->seen, std::move(written[i])) : std::move(written[i]),
+                          part);
       addUnseen(behind[i]);
     }
     return inBoxes(std::move(edited));
@@ -323,7 +349,8 @@ class Editing {
     };
     while (pair([](auto& a, auto& b) { return a.key == b.key; })) {
     }  // some may have moved
-    pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words); });
+    while (pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words); })) {
+    }
     pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && a.gap == b.gap; });
 
     // What is gone with its words was meant to go.
@@ -341,9 +368,10 @@ class Editing {
     if (content) {
       written.content = std::move(*content);
     } else {
-      unclear_.push_back(standingAlone({.type = before.type, .content = before.content}));
+      EditorNode unclear{.type = before.type, .content = before.content};
+      if (!returns(before, seen)) unclear = {.type = "tableCell", .content = {unclear}};  // as code in one does
+      unclear_.push_back(standingAlone(std::move(unclear)));
     }
-    if (!content || isLine(seen)) restoreMentions(written, style_);
     return withRest(before, seen, std::move(written));
   }
 
@@ -352,15 +380,22 @@ class Editing {
     if (isLine(seen)) return editLine(before.content, seen.content, written.content);
     if (seen.type == "codeBlock") return written.content;
     if (seen.type == "blockquote" || kindOf(seen) == "listItem") return editBlocks(before.content, written.content);
+    if (kindOf(seen) == "tableCell") return editBlocks(before.content, written.content, true);
+    if (seen.type != "table") return editParts(before.content, seen, written);
+    auto rows = editParts(withCovered(before.content), seen, written);
+    return rows ? std::optional(withoutCovered(std::move(*rows))) : std::nullopt;
+  }
+
+  std::optional<Nodes> editParts(const Nodes& before, const EditorNode& seen, const EditorNode& written) {
     // A table's empty head is left out in Markdown.
-    auto unseen = before.content.size() - seen.content.size();
+    auto unseen = before.size() - seen.content.size();
     if (unseen > (seen.type == "table" ? 1 : 0)) return {};
     std::vector<Part> parts;
     bool hasNewHead = unseen > 0 && written.content[0].content[0].type == "tableHeader";
-    if (unseen > 0 && !hasNewHead) parts.push_back({&before.content[0]});
+    if (unseen > 0 && !hasNewHead) parts.push_back({&before[0]});
     for (std::size_t i = 0; i < seen.content.size(); ++i) {
-      if (!returns(before.content[unseen + i], seen.content[i])) return {};
-      parts.push_back({&before.content[unseen + i], {}, seen.content[i]});
+      if (!returns(before[unseen + i], seen.content[i])) return {};
+      parts.push_back({&before[unseen + i], {}, seen.content[i]});
     }
     return edit(parts, written.content);
   }
@@ -388,9 +423,10 @@ class Editing {
         auto before = boxes.empty() ? std::vector<const EditorNode*>() : boxes.back();
         auto& deeper = before.size() >= own.size() ? before : own;
         auto shared = std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first - own.begin();
-        bool takesBlocks =
-            shared == 0 || std::any_of(deeper[shared - 1]->content.begin(), deeper[shared - 1]->content.end(), hasForm);
-        if (takesBlocks) deeper.resize(std::size_t(shared));
+        auto takesBlocks = [](const Nodes& content) {
+          return std::any_of(content.begin(), content.end(), [](auto& part) { return hasForm(part); });
+        };
+        if (shared == 0 || takesBlocks(deeper[shared - 1]->content)) deeper.resize(std::size_t(shared));
         own = deeper;
       }
       boxes.push_back(std::move(own));
@@ -412,8 +448,7 @@ class Editing {
     return std::move(root.content);
   }
 
-  const EditorStyle style_;
-  EditorStyle plainStyle_;
+  const EditorStyle& style_;
   Nodes unclear_;
 };
 
@@ -423,14 +458,14 @@ EditedDocument editDocument(std::string_view body, std::string_view markdown) {
   auto before = readEditorDocument(body);
   if (!before) return {markdownToEditor(mendMarkdown(markdown)), {}};
   if (markdown == editorToMarkdown(*before)) return {std::string(body), {}};
-  Editing editing(*before);
+  const EditorStyle style(*before);
+  Editing editing(style);
   EditorNode edited = *before, written{.type = "doc", .content = editing.read(markdown)};
   edited.content = editing.editBlocks(before->content, written.content);
   // Whatever became of the parts, people must find what was written.
   EditorNode shown{.type = "doc", .content = editing.read(editorToMarkdown(edited))};
   if (!lostBetween(written, shown)) return {json::encode(edited), editing.lost()};
-  const EditorStyle style(*before);
-  return {json::encode(toEditorDocument(mendMarkdown(markdown), style)), lostInMarkdown(*before, style)};
+  return {json::encode(written), lostInMarkdown(*before, style)};
 }
 
 }  // namespace pelora::markup

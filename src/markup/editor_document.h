@@ -55,6 +55,11 @@ inline std::string mentionedIn(const EditorNode& node) {
   return "@";
 }
 
+inline int numberAt(const json::Value& attrs, const char* name, int otherwise) {
+  auto value = attrs.find(name);
+  return value != attrs.end() && value->is_number_integer() ? value->get<int>() : otherwise;
+}
+
 // Nothing when the body is no such document: older ones are plain text.
 inline std::optional<EditorNode> readEditorDocument(std::string_view body) {
   auto document = json::decode<EditorNode>(body);

@@ -13,11 +13,6 @@ std::string textAt(const json::Value& attrs, const char* name) {
   return value != attrs.end() && value->is_string() ? value->get<std::string>() : std::string();
 }
 
-int numberAt(const json::Value& attrs, const char* name, int otherwise) {
-  auto value = attrs.find(name);
-  return value != attrs.end() && value->is_number_integer() ? value->get<int>() : otherwise;
-}
-
 bool isTrueAt(const json::Value& attrs, const char* name) {
   auto value = attrs.find(name);
   return value != attrs.end() && *value == true;
@@ -105,7 +100,7 @@ class DocumentConverter {
   }
 
   void writeTable(const EditorNode& table) {
-    TableGrid grid;
+    TableGrid<std::string> grid;
     for (const auto& row : table.content) {
       grid.beginRow();
       for (const auto& cell : row.content) {

@@ -271,7 +271,7 @@ class PageConverter {
   const HTMLNode *top_ = nullptr, *link_ = nullptr;
   std::string address_;  // of the link
   MarkdownWriter writer_;
-  TableGrid grid_;
+  TableGrid<std::string> grid_;
   int headings_ = 0;
   bool inTable_ = false, hasTitle_ = false;
 };

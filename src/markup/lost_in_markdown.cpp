@@ -197,7 +197,7 @@ std::string nameOf(std::string_view thing) {
 }
 
 std::string counted(const std::string& name, int count) {
-  if (count > 1) return fmt::format("{} {}s", count, name);
+  if (count > 1) return fmt::format("{} {}{}", count, name, name.ends_with('s') ? "" : "s");
   bool isVowel = std::string_view("aeiou").find(name[0]) != std::string_view::npos;
   return fmt::format("{} {}", isVowel ? "an" : "a", name);
 }

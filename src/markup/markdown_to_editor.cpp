@@ -419,12 +419,7 @@ std::vector<EditorNode> withMentions(EditorNode part, const std::map<std::string
   return parts;
 }
 
-}  // namespace
-
-EditorStyle::EditorStyle(const EditorNode& document) : imagesInText(hasImageInText(document)) {
-  findMentions(document, mentions);
-}
-
+// Turns "@Ana" back into a mention where that is clear.
 void restoreMentions(EditorNode& node, const EditorStyle& style) {
   if (node.type == "codeBlock" || style.mentions.empty()) return;
   std::vector<EditorNode> content;
@@ -438,6 +433,12 @@ void restoreMentions(EditorNode& node, const EditorStyle& style) {
     }
   }
   node.content = std::move(content);
+}
+
+}  // namespace
+
+EditorStyle::EditorStyle(const EditorNode& document) : imagesInText(hasImageInText(document)) {
+  findMentions(document, mentions);
 }
 
 EditorNode toEditorDocument(std::string_view markdown, const EditorStyle& style) {

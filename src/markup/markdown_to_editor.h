@@ -14,7 +14,4 @@ std::string markdownToEditor(std::string_view markdown);
 // The same as a tree, in the style of a document whose place it takes.
 EditorNode toEditorDocument(std::string_view markdown, const EditorStyle& style);
 
-// Turns "@Ana" back into a mention where that is clear.
-void restoreMentions(EditorNode& node, const EditorStyle& style);
-
 }  // namespace pelora::markup

@@ -135,6 +135,7 @@ void MarkdownWriter::beginList(std::optional<int> number) {
   endBlock();
   // Two lists in a row are one, unless their items are marked differently.
   char bullet = number ? '.' : '-', other = number ? ')' : '+';
+  if (exact_ && number.value_or(1) != 1) std::swap(bullet, other);  // "12. Mai" is taken for a date
   if (containers_.back().lastList == bullet) bullet = other;
   if (number) number = std::clamp(*number, 0, 999'999'999);
   lists_.push_back({bullet, number});

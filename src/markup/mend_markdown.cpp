@@ -66,9 +66,21 @@ class SignMender {
     if (!begin_) begin_ = offset;
     if (!address_.ends_with(text)) escapeTildes(*offset, *offset + text.size());
     mendTable(*offset, text);
+    mendDate(*offset, text);
   }
 
  private:
+  // Readers take "12. Mai" for an item of a list, and count on from the one before: "4. Mai".
+  void mendDate(std::size_t offset, std::string_view text) {
+    static const RE2 item("(\\d+)\\. +$"),
+        month("^(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)\\b");
+    auto before = source_.substr(0, offset).substr(offset - std::min<std::size_t>(offset, 10));
+    int number = 0;
+    if (!RE2::PartialMatch(before, item, &number)) return;
+    bool counts = number == std::exchange(lastItem_, number) + 1;
+    if (!counts && RE2::PartialMatch(text, month)) edits_.push_back({source_.rfind('.', offset), 0, "\\"});
+  }
+
   // Readers take "~5 (~6)" for struck text. Only "~~" is meant so.
   void escapeTildes(std::size_t begin, std::size_t end) {
     for (auto i = source_.find('~', begin); i < end; i = source_.find('~', i + 1)) {
@@ -98,6 +110,7 @@ class SignMender {
   std::string address_;  // of the link that is open
   std::vector<Edit> edits_;
   std::optional<std::size_t> begin_;  // of the paragraph
+  int lastItem_ = 0;
 };
 
 // Goes through the paragraphs of a source and notes what is to be changed in it.

@@ -35,6 +35,8 @@ TEST(HTMLToMarkdown, ConvertsWhatPagesConsistOf) {
       {"<table><tr><th>Name<th>Size<tr><td>a|b<td><p>1<p>2<tr><td colspan=2>all</table>",
        "| Name | Size |\n| --- | --- |\n| a\\|b | 1<br>2 |\n| all |  |\n"},
       {"<table><tr><td rowspan=2>a<td>b<tr><td>c</table>", "| a | b |\n| --- | --- |\n|  | c |\n"},
+      {"<table><tr><td>a<td rowspan=2>b<tr><td>c<tr><td>d<td>e</table>",
+       "| a | b |\n| --- | --- |\n| c |  |\n| d | e |\n"},
       {"<table><tr><td><h2>Menu</h2><td><table><tr><td>x<td>y<tr><td>1<td>2</table></table>",
        "## Menu\n\n| x | y |\n| --- | --- |\n| 1 | 2 |\n"},
   };

@@ -96,6 +96,8 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
       {"Prices:\n|a|b|\n|--|:-:|\n|1|2|", "Prices:\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n"},
       {"> - Prices:\n>   |a|\n>   |---|\n>   |1|", "> - Prices:\n>\n>   | a |\n>   | --- |\n>   | 1 |\n"},
       {"```\na\nb\n|a|\n|-|\n```", "```\na\nb\n|a|\n|-|\n```\n"},
+      {"3. März: Start\n12. Mai: Ende\n\n- 5. Juni\n\n1. Plan\n2. Juli\n3. August",
+       "3\\. März: Start  \n12\\. Mai: Ende\n\n- 5\\. Juni\n\n1. Plan\n2. Juli\n3. August\n"},
   };
   for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(markdown))), kept);
 }
@@ -232,6 +234,9 @@ TEST(EditedDocument, KeepsWhatMarkdownCannotSayWhereThatIsClear) {
       {"# Prices 95\n", "New\n\n## Prices of 95\n",
        R"([{"type":"paragraph","content":[{"type":"text","text":"New"}]},{"type":"heading","attrs":{"level":2,"textAlign":"center"})",
        "nothing"},
+      {"s team, not 95 € ", ": not 95 € for him, ",
+       R"({"type":"text","text":": "},{"type":"text","marks":[{"type":"underline"}],"text":"not 95 €"},{"type":"text","text":" for him,"})",
+       "team"},
       {"From 95 on\n", "1. From 95 on\n", "orderedList", "nothing", "a callout"},
   };
   for (const auto& [from, to, expected, absent, lost] : cases) {
@@ -262,6 +267,9 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
       {R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]})",
        "b", "c",
        R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"c"}]}]})"},
+      {R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 5"}]}]}]})",
+       "5", "6",
+       R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 6"}]}]}]})"},
       {R"({"type":"columns","content":[{"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]}]},)"
        R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})",
        "a\n", "a\n\n***\n",
@@ -269,7 +277,22 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
        R"({"type":"column","content":[{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]})"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"bulletList","content":)"
        R"([{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"a 5"}]}]}]}]}]}]})",
-       "5", "6", "", "a list and a list item"},
+       "5", "6",
+       R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"bulletList","content":)"
+       R"([{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"a 6"}]}]}]}]}]}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableCell","attrs":{"rowspan":2}},{"type":"tableCell",)"
+       R"("attrs":{"colspan":2},"content":[{"type":"paragraph","content":[{"type":"text","text":"a 5"}]}]}]},{"type":"tableRow","content":)"
+       R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 5"}]}]},{"type":"tableCell"}]}]})",
+       "5", "6",
+       R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableCell","attrs":{"rowspan":2}},{"type":"tableCell",)"
+       R"("attrs":{"colspan":2},"content":[{"type":"paragraph","content":[{"type":"text","text":"a 6"}]}]}]},{"type":"tableRow","content":)"
+       R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 6"}]}]},{"type":"tableCell"}]}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
+       R"("content":[{"type":"text","text":"a"}]}]}]}]})",
+       "|  |", "| b |", "", "a merged cell"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"codeBlock","content":)"
+       R"([{"type":"text","text":"a\nb"}]}]}]}]})",
+       "b", "c", "", "a code block"},
   };
   for (const auto& [blocks, from, to, expected, lost] : cases) {
     auto document = fmt::format(R"({{"type":"doc","content":[{}]}})", blocks);
