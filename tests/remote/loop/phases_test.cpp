@@ -78,7 +78,9 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
   agents::Repositories repositories{*bridge, [](auto&) { return false; }};
   agents::ScriptedRoles roles{*bridge, store, adapters, skills};
   agents::Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
-  Phases phases{launcher, runs, repositories, builds, roles, models};
+  agents::CodexModels codexModels{launcher};
+  Capabilities capabilities{launcher, adapters, codexModels};
+  Phases phases{*bridge, capabilities, runs, repositories, builds, roles, models};
 };
 
 TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
@@ -272,6 +274,11 @@ TEST_F(PhasesTest, CountAsStoppedWhenTheStopCameBeforeTheResultWasTold) {
   EXPECT_EQ(runs.registry().get(outcome.localRun)->record().state, agents::RunState::stopped);
   auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
   EXPECT_EQ(state.inspectionError, "");
+}
+
+TEST_F(PhasesTest, AreOfferedForAgentsThatAreSignedIn) {
+  program("path/codex", "exit 1");
+  EXPECT_THAT(phases.localLoopEngines(context), ElementsAre("claude"));
 }
 
 TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
