@@ -103,7 +103,7 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access, ModelAccess 
           .unattended = request.unattended};
 }
 
-// The run keeps what is to be built. Limits, skills and callbacks are those of the resume.
+// The run keeps its commands. Limits, skills, callbacks and new criteria are those of the resume.
 BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runtime) {
   BuildRequest request = std::move(runtime).value_or(BuildRequest());
   request.caps.maxIterations = request.caps.maxIterations > 0 ? request.caps.maxIterations : 10;
@@ -309,6 +309,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   if (!isKnown && !text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
   run->update([&](RunRecord& record) {
     record.spec = spec;
+    if (!settings.criteria.empty()) record.criteria = settings.criteria;
     record.continuationAttemptID = attempt;
     // They belong to the build before. Were the bridge killed, the next one would take them for the result of this one.
     record.finishedAt = {};

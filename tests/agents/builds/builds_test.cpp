@@ -180,10 +180,12 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
                      .continuationContext = "Go on",
                      .continuationAttemptID = 5,
                      .runtime = request()};
+  next.runtime->criteria = {{"c1", "It is done well"}};
   auto done = resume(next);
   EXPECT_EQ(done.state, RunState::done) << done.error;
   EXPECT_EQ(done.branch, stopped.branch);
   EXPECT_EQ(done.spec, "Finish it\nsoon\n\nGo on");
+  EXPECT_THAT(agent.tasks.back(), HasSubstr("- It is done well\n"));
   EXPECT_THAT(done.files, ElementsAre("code", "half"));
   auto turns = agent.tasks.size();
   EXPECT_EQ(resume(next).state, RunState::done);  // the same attempt
