@@ -253,6 +253,18 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   }
 }
 
+TEST_F(BuildsTest, MayTakeANight) {
+  auto wanted = request();
+  wanted.caps = {.maxIterations = 1, .maxWallClockSecs = 10 * 60 * 60};
+  Duration left{};
+  agent.work = [&](const Context& working, auto&) {
+    left = *working.deadline() - Clock::now();
+    return Result<>();
+  };
+  build(wanted);
+  EXPECT_GT(left, 9h);
+}
+
 TEST_F(BuildsTest, TellFirstWhatIsMissing) {
   roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"half of it"}]})";
   auto wanted = request();
