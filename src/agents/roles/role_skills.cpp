@@ -103,14 +103,19 @@ Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skil
     return !found.empty() && std::ranges::all_of(ids, [&](auto id) { return has(found, id); });
   };
   auto known = choose(skills.all(), ids);
+  Result<> refreshed;
   if (!isThere(known)) {
-    (void)skills.refresh(context);  // what is still missing then is told below
+    refreshed = skills.refresh(context);
     known = choose(skills.all(), ids);
   }
   // All skills are those of whoever is signed in by now.
-  if (accountOf(*skills.bridge().config()) != account) return fail("somebody else has signed in");
+  if (accountOf(*skills.bridge().config()) != account) {
+    return fail(errors::signInExpired, "somebody else has signed in");
+  }
   for (auto id : ids) {
-    if (!has(known, id)) return fail("configured review skill {} is unavailable", id);
+    if (has(known, id)) continue;
+    auto missing = fmt::format("configured review skill {} is unavailable", id);
+    return fail(refreshed ? Error(missing) : refreshed.error().in(missing));
   }
   return known;
 }

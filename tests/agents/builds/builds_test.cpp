@@ -253,6 +253,17 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   }
 }
 
+TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
+  auto limited = context.child();
+  agent.work = [&](const Context& working, auto&) -> Result<> {
+    if (agent.tasks.size() == 1) return fail("API Error: 529 Overloaded");
+    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+    return working.sleep(1min);
+  };
+  auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
+  EXPECT_THAT(toldOf(ended), HasSubstr("- The time is up (API Error: 529 Overloaded)"));
+}
+
 TEST_F(BuildsTest, MayTakeANight) {
   auto wanted = request();
   wanted.caps = {.maxIterations = 1, .maxWallClockSecs = 10 * 60 * 60};
@@ -303,6 +314,7 @@ TEST_F(BuildsTest, HaveNothingMendedWhereNobodyCouldReview) {
   roles.answers["review"] = fail("no reviewer");
   EXPECT_THAT(toldOf(build(wanted)), HasSubstr("could not run on the device: no reviewer)"));
   wanted.reviewSkillIDs = {7};
+  wanted.gateSkillSnapshots.emplace();
   EXPECT_THAT(toldOf(build(wanted)), HasSubstr("skill 7 is unavailable)"));
   EXPECT_EQ(agent.tasks.size(), 2u);
 }

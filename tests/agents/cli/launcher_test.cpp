@@ -193,6 +193,8 @@ TEST(CLIErrors, TellWhatPassesByItself) {
       {"You've hit your weekly limit · resets Jan 9, 10am (Europe/Berlin)", true, 0s},
       {"API Error: Unable to connect to API (FailedToOpenSocket)", true, 0s},
       {"stream disconnected before completion: error sending request for url (https://x.test/v1/responses)", true, 0s},
+      {"resolve lifecycle profile: pelora.test: host not found", true, 0s},
+      {"cloud completion: pelora.test: connection closed without an answer", true, 0s},
       {"The requested URL returned error: 403", false, 0s},
       {"! [rejected] (non-fast-forward)", false, 0s},
   };
