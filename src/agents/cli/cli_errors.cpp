@@ -21,7 +21,8 @@ bool speaksOfTrouble(std::string_view error) {
       "(?:can't|couldn't|unable to|failed to) connect|can't be reached|host not found|no such host|could not resolve|"
       "no route to host|network is unreachable|connection (?:refused|reset|failed|lost|broke|closed)|broken pipe|"
       "stream disconnected|hung up unexpectedly|empty reply from server|(?:unexpected|early) eof|malformed response|"
-      "tls handshake|temporar(?:y error|ily unavailable)|service unavailable|bad gateway|"
+      "tls handshake|non-properly terminated|error in the pull function|ssl_error_syscall|"
+      "temporar(?:y error|ily unavailable)|service unavailable|bad gateway|"
       "(?:http|api error:|returned error:) 5\\d\\d");
   return RE2::PartialMatch(error, words);
 }

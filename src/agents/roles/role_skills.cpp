@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "agents/cli/cli_errors.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
@@ -103,19 +104,18 @@ Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skil
     return !found.empty() && std::ranges::all_of(ids, [&](auto id) { return has(found, id); });
   };
   auto known = choose(skills.all(), ids);
-  Result<> refreshed;
   if (!isThere(known)) {
-    refreshed = skills.refresh(context);
+    auto refreshed = skills.refresh(context).map_error(withKindOfWords);
     known = choose(skills.all(), ids);
+    bool mayCome = !refreshed && !isThere(known) && mayPass(refreshed.error());
+    if (mayCome) return fail(refreshed.error().in("skills"));
   }
   // All skills are those of whoever is signed in by now.
   if (accountOf(*skills.bridge().config()) != account) {
     return fail(errors::signInExpired, "somebody else has signed in");
   }
   for (auto id : ids) {
-    if (has(known, id)) continue;
-    auto missing = fmt::format("configured review skill {} is unavailable", id);
-    return fail(refreshed ? Error(missing) : refreshed.error().in(missing));
+    if (!has(known, id)) return fail("configured review skill {} is unavailable", id);
   }
   return known;
 }

@@ -42,7 +42,7 @@ class BuildsTest : public testing::Test, public Workplace {
  protected:
   BuildsTest() {
     fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
-    fakes::need(bridge->configuration().update([](Config& config) { config.apiBase = "http://127.0.0.1:9"; }));
+    fakes::need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
     program("path/claude", "");
     write("app/Makefile", "test:\n\tgrep -q done code\n");
     commitAll("Tests");
@@ -83,6 +83,7 @@ class BuildsTest : public testing::Test, public Workplace {
   json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.report.text); }
 
   const Context context;
+  fakes::Cloud cloud;
   Launcher launcher{*bridge, {.patience = 30s}};
   models::Models models{*bridge};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};

@@ -179,6 +179,8 @@ TEST(CLIErrors, TellWhatPassesByItself) {
   const std::tuple<const char*, bool, Duration> cases[] = {
       {"fatal: unable to access 'x': The requested URL returned error: 502", true, 0s},
       {"Empty reply from server", true, 0s},
+      {"gnutls_handshake() failed: The TLS connection was non-properly terminated.", true, 0s},
+      {"git.test: openssl ssl_connect: ssl_error_syscall in connection to git.test:443", true, 0s},
       {"fatal: the remote end hung up unexpectedly", true, 0s},
       {"fetch-pack: unexpected disconnect; early EOF", true, 0s},
       {"ssh: connect to host git.test port 22: No route to host", true, 0s},

@@ -42,6 +42,7 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
  protected:
   PhasesTest() {
     fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
+    fakes::need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
     git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
     program("path/claude", "");
     agent.work = PlayedAgent::writes("done\n");
@@ -66,6 +67,7 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
 
   const Context context;
   const LocalLoopProgress ignore = [](auto, auto&) {};
+  fakes::Cloud cloud;
   agents::Launcher launcher{*bridge, {.patience = 30s}};
   models::Models models{*bridge};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
