@@ -19,9 +19,9 @@ bool speaksOfTrouble(std::string_view error) {
   static const RE2 words(
       "(?i)timed out|timeout|took too long|fell silent|no answer in time|deadline exceeded|"
       "(?:can't|couldn't|unable to|failed to) connect|can't be reached|host not found|no such host|could not resolve|"
-      "no route to host|network is unreachable|connection (?:refused|reset|failed|lost|broke|closed)|broken pipe|"
-      "stream disconnected|hung up unexpectedly|empty reply from server|(?:unexpected|early) eof|malformed response|"
-      "tls handshake|non-properly terminated|error in the pull function|ssl_error_syscall|"
+      "no route to host|network is unreachable|connection (?:refused|reset|failed|lost|broke|closed (?:by|in|without))|"
+      "broken pipe|stream disconnected|hung up unexpectedly|empty reply from server|(?:unexpected|early) eof|"
+      "malformed response|tls handshake|non-properly terminated|error in the pull function|ssl_error_syscall|"
       "temporar(?:y error|ily unavailable)|service unavailable|bad gateway|"
       "(?:http|api error:|returned error:) 5\\d\\d");
   return RE2::PartialMatch(error, words);
