@@ -109,8 +109,8 @@ SignedInAs::SignedInAs(CloudSession session) : asker_(std::move(session)), forme
 SignedInAs::~SignedInAs() { asker = former_; }
 
 Result<CloudSession> signedIn(const Bridge& bridge, const Account& account) {
-  auto session = sessionOf(*bridge.config());
-  if (!session.token.empty() && session.account == account) return session;
+  auto session = signedIn(bridge);
+  if (session && session->account == account) return session;
   return fail(errors::signInExpired, "the account that this belongs to isn't signed in");
 }
 

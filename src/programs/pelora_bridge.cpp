@@ -102,7 +102,7 @@ struct Daemon {
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config()))};
   remote::Relay relay{host, launcher, gateway, runs, providers, codexModels, models, builder};
-  remote::Phases phases{launcher, runs, repositories, builds, roles, models};
+  remote::Phases phases{bridge, relay.capabilities(), runs, repositories, builds, roles, models};
   remote::WorkLoop workLoop{bridge, phases};
 
   Toolbox toolbox{bridge};

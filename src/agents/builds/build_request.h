@@ -77,7 +77,7 @@ struct ResumeRequest {
   std::string expectedWorkspaceFingerprint;  // what the service has seen of its workspace
   std::string continuationContext;           // goes behind the specification
   std::uint64_t continuationAttemptID = 0;   // the same one is carried out once
-  std::optional<BuildRequest> runtime;       // limits, model, skills and callbacks
+  std::optional<BuildRequest> runtime;       // limits, model, skills, callbacks and criteria
 
   void members(auto&& json) {
     json("RunID", runID);

@@ -63,10 +63,8 @@ Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
     if (!done) committed = fail(done.error());
   }
   auto unanswered = inputs_->questions->text();
-  if (!unanswered.empty()) {
-    unanswered = "Nobody has answered in time: " + unanswered;
-    if (report.stopReason == "time_limit") report.agentError = unanswered;
-  }
+  if (!unanswered.empty()) unanswered = "Nobody has answered in time: " + unanswered;
+  if (report.stopReason == "time_limit") report.agentError = unanswered.empty() ? trouble_ : unanswered;
   auto run = run_->record();
   report.lifecycleEvidence = run.lifecycleEvidence;
   report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
@@ -93,6 +91,7 @@ Result<> BuildWorker::setUp() {
   auto run = run_->record();
   project_ = projectFolderOf(context_, run);
   criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
+  for (const auto* ids : {&request_.reviewSkillIDs, &request_.checkSkillIDs}) (void)skills(*ids);  // else at the gate
   return pinCommands();
 }
 
@@ -141,9 +140,15 @@ void BuildWorker::beginIteration(const BuildReport& soFar) {
 }
 
 Result<> BuildWorker::runAgent(const std::string& task) {
+  return persist([&] { return takeTurn(task); });
+}
+
+template <class Call>
+auto BuildWorker::persist(const Call& call) -> decltype(call()) {
   auto isWorthAnother = patience();
-  auto done = takeTurn(task);
-  while (!done && !stillAtWork_ && isWorthAnother(done.error())) done = takeTurn(task);
+  auto done = call();
+  while (!done && isWorthAnother(done.error())) done = call();
+  if (done) trouble_.clear();
   return done;
 }
 
@@ -170,15 +175,17 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
 
 // Gives a function that is asked after each failure whether to try again. If the failure may pass and the build has
 // time left, it waits first, each time longer. A used-up plan passes when the service says so, or not tonight.
-std::function<bool(const Error& error)> BuildWorker::patience() const {
+std::function<bool(const Error& error)> BuildWorker::patience() {
+  trouble_.clear();
   return [this, pause = pause_](const Error& error) mutable {
     auto asked = pauseIn(error.text()), wait = std::max(pause, asked);
     auto deadline = context_.deadline();
-    bool isUsedUp = asked == 0s && rateLimitSignal(error.text()) == "quota";
-    if (isUsedUp || !mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
+    bool isHopeless = context_.ended() || stillAtWork_ || (asked == 0s && rateLimitSignal(error.text()) == "quota");
+    if (isHopeless || !mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
     pause = std::min<Duration>(2 * pause, 5min);
-    emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.",
-                      text::onOneLine(error.text()), timeOfDay(wait)));
+    trouble_ = text::onOneLine(error.text());
+    emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.", trouble_,
+                      timeOfDay(wait)));
     return context_.sleep(wait).has_value();
   };
 }
@@ -243,7 +250,7 @@ Judgement BuildWorker::judge(std::string_view diff, std::string_view verificatio
 
 ReviewResult BuildWorker::review(std::string_view diff) {
   auto run = run_->record();
-  auto rules = skills(request_.reviewSkillIDs).map(limitSkills);
+  auto rules = persist([&] { return skills(request_.reviewSkillIDs); }).map(limitSkills);
   if (!rules) return {.findings = {{"major", rules.error().text()}}, .error = rules.error()};
   auto result = runLifecycleReview(roles_, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
   if (result.evidence) keep(*result.evidence);
@@ -264,12 +271,12 @@ std::vector<CheckSkillOutcome> BuildWorker::checks(std::string_view diff, std::s
   auto run = run_->record();
   auto rules = skills(request_.reviewSkillIDs).map(limitSkills).value_or(std::vector<RoleSkill>());
   auto checks = runCheckSkills(roles_, context_, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
-                               verification, skills(request_.checkSkillIDs), rules);
+                               verification, persist([&] { return skills(request_.checkSkillIDs); }), rules);
   for (const auto& evidence : checks.evidence) keep(evidence);
   return std::move(checks.outcomes);
 }
 
-RoleTask BuildWorker::taskFor(const std::string& program, const std::string& model) const {
+RoleTask BuildWorker::taskFor(const std::string& program, const std::string& model) {
   auto run = run_->record();
   const auto& [url, token, tenantCode] = inputs_->lifecycleProfile;
   return {.account = run.account,
@@ -281,8 +288,11 @@ RoleTask BuildWorker::taskFor(const std::string& program, const std::string& mod
           .mayRetry = patience()};
 }
 
-Result<std::vector<RoleSkill>> BuildWorker::skills(const std::vector<std::uint64_t>& ids) const {
-  return fetchGateSkills(context_, roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
+Result<std::vector<RoleSkill>> BuildWorker::skills(const std::vector<std::uint64_t>& ids) {
+  if (auto known = skills_.find(ids); known != skills_.end()) return known->second;
+  auto found = fetchGateSkills(context_, roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
+  if (found) skills_.emplace(ids, *found);
+  return found;
 }
 
 void BuildWorker::keep(const LifecycleStageEvidence& evidence) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "agents/builds/build_loop.h"
@@ -50,9 +51,11 @@ class BuildWorker : AutoBuildDeps {
   std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) override;
   void emitFrame(const std::string& json) override;
 
-  std::function<bool(const Error& error)> patience() const;
-  RoleTask taskFor(const std::string& program, const std::string& model) const;
-  Result<std::vector<RoleSkill>> skills(const std::vector<std::uint64_t>& ids) const;
+  std::function<bool(const Error& error)> patience();
+  template <class Call>
+  auto persist(const Call& call) -> decltype(call());
+  RoleTask taskFor(const std::string& program, const std::string& model);
+  Result<std::vector<RoleSkill>> skills(const std::vector<std::uint64_t>& ids);
   void keep(const LifecycleStageEvidence& evidence);
   void warn(const std::string& message);
 
@@ -67,12 +70,16 @@ class BuildWorker : AutoBuildDeps {
   const std::function<void(std::int64_t iteration)> onIteration_;
   const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
+  // By the time of the review, another workspace may be open.
+  const SignedInAs asker_{sessionOf(*bridge_.config())};
+  std::map<std::vector<std::uint64_t>, std::vector<RoleSkill>> skills_;
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;
   Snapshot saved_;  // the last one, until the agent goes on
   std::set<std::string> warned_;
   bool hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
+  std::string trouble_;               // what the present step waits for, or has waited for
 };
 
 }  // namespace pelora::agents

@@ -29,7 +29,7 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::size_t longestContext = 0x20000;
-constexpr std::int64_t longestResume = 24 * 60 * 60;
+constexpr std::int64_t longestBuild = 24 * 60 * 60, usualBuild = 30 * 60;  // in seconds
 constexpr auto credentialsHaveGone =
     "the personal subscription authorization is no longer available; start a new build";
 
@@ -103,12 +103,12 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access, ModelAccess 
           .unattended = request.unattended};
 }
 
-// The run keeps what is to be built. Limits, skills and callbacks are those of the resume.
+// The run keeps what is to be built. Limits, skills and callbacks are those of the resume, and new criteria, too.
 BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runtime) {
   BuildRequest request = std::move(runtime).value_or(BuildRequest());
   request.caps.maxIterations = request.caps.maxIterations > 0 ? request.caps.maxIterations : 10;
   request.caps.maxWallClockSecs =
-      request.caps.maxWallClockSecs > 0 ? std::min(request.caps.maxWallClockSecs, longestResume) : 1800;
+      request.caps.maxWallClockSecs > 0 ? std::min(request.caps.maxWallClockSecs, longestBuild) : usualBuild;
   request.planner = {run.planner, run.plannerModel, run.plannerReasoningEffort};
   request.plannerRequested.clear();
   request.testCmd = run.testCmd;
@@ -183,7 +183,7 @@ Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildR
   bool isPlanners = !access.execution && !factsOf(access.cli).isEngine;
   if (isPlanners) access.openRouterBaseURL = access.openRouterModel = access.openRouterSealedKey = "";
   request.caps.maxIterations = std::clamp<std::int64_t>(request.caps.maxIterations, 1, 10);
-  request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, 1800);
+  request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, longestBuild);
   trim(request.planner.model);
   request.planner.reasoningEffort = normalizeReasoningEffort(request.planner.reasoningEffort);
   access.execution.reset();  // applied by now; a run refuses one with a planner
@@ -309,6 +309,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   if (!isKnown && !text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
   run->update([&](RunRecord& record) {
     record.spec = spec;
+    if (!settings.criteria.empty()) record.criteria = settings.criteria;
     record.continuationAttemptID = attempt;
     // They belong to the build before. Were the bridge killed, the next one would take them for the result of this one.
     record.finishedAt = {};

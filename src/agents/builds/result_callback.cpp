@@ -10,7 +10,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::array<Duration, 4> terminalResultRetryDelays = {0s, 1s, 5s, 15s};
+constexpr std::array<Duration, 5> terminalResultRetryDelays = {0s, 1s, 5s, 15s, 60s};
 
 // Also while the bridge ends.
 Result<> postOnce(const http::ClientRequest& request) {

@@ -5,7 +5,7 @@
 
 namespace pelora::agents {
 
-// Posts the record of a build that has ended to whoever asked for it, up to four times within half a minute.
+// Posts the record of a build that has ended to whoever asked for it, up to five times within two minutes.
 void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord& run,
                         const RunInputs::Callback& callback);
 

@@ -13,41 +13,19 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr auto temporaryWords = {
-    "timed out",
-    "timeout",
-    "deadline exceeded",
-    "connection refused",
-    "connection reset",
-    "no such host",
-    "network is unreachable",
-    "temporarily unavailable",
-    "overloaded",
-    "service unavailable",
-    "bad gateway",
-    "gateway timeout",
-    "http 5",  // and two more digits
-    "unexpected eof",
-    "broken pipe",
-    "tls handshake",
-    // As curl and git put the same.
-    "could not resolve host",
-    "couldn't connect",
-    "connection failed",
-    "failed to connect",
-    "returned error: 5",
-    "empty reply from server",
-    "hung up unexpectedly",
-    "early eof",
-    "no route to host",
-    // And agents.
-    "temporary error",
-    "api error: 5",
-    "unable to connect",
-    "stream disconnected",
-    "connection broke",
-    "malformed response",
-};
+// Whether an error is about a network or a service that is away for a while: in words of http::fetch(), curl, git, the
+// service or an agent.
+bool speaksOfTrouble(std::string_view error) {
+  static const RE2 words(
+      "(?i)timed out|timeout|took too long|fell silent|no answer in time|deadline exceeded|"
+      "(?:can't|couldn't|unable to|failed to) connect|can't be reached|host not found|no such host|could not resolve|"
+      "no route to host|network is unreachable|connection (?:refused|reset|failed|lost|broke|closed (?:by|in|without))|"
+      "broken pipe|stream disconnected|hung up unexpectedly|empty reply from server|(?:unexpected|early) eof|"
+      "malformed response|tls handshake|non-properly terminated|error in the pull function|ssl_error_syscall|"
+      "temporar(?:y error|ily unavailable)|service unavailable|bad gateway|"
+      "(?:http|api error:|returned error:) 5\\d\\d");
+  return RE2::PartialMatch(error, words);
+}
 
 bool says(std::string_view text, std::string_view sign) {
   auto isDigit = [](char c) { return std::isdigit(static_cast<unsigned char>(c)) != 0; };
@@ -100,9 +78,7 @@ std::string_view rateLimitSignal(std::string_view error) {
 }
 
 Error withKindOfWords(Error error) {
-  auto said = text::lower(error.text());
-  auto isSaid = [&](std::string_view words) { return said.find(words) != said.npos; };
-  bool passes = !rateLimitSignal(said).empty() || std::ranges::any_of(temporaryWords, isSaid);
+  bool passes = speaksOfTrouble(error.text()) || !rateLimitSignal(error.text()).empty();
   return passes && !mayPass(error) ? Error(error.text(), errors::unavailable) : error;
 }
 

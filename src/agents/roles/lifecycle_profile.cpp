@@ -49,9 +49,8 @@ Result<LifecycleResolvedProfile> askByDelegation(const Context& context, const s
 
 Result<LifecycleResolvedProfile> askAsUser(const Bridge& bridge, const Context& context, const Account& account,
                                            const std::string& role, std::uint64_t conversationID) {
-  auto session = sessionOf(*bridge.config());
-  if (session.account.userID == 0 || role.empty()) return fail("lifecycle profile target is incomplete");
-  if (session.account != account) return fail("somebody else has signed in");
+  if (account.userID == 0 || role.empty()) return fail("lifecycle profile target is incomplete");
+  auto session = TRY(signedIn(bridge, account));
   auto answer = TRY_IN(
       "resolve lifecycle profile",
       cloudPost(context, session, product::cloud::lifecycleProfiles,

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "agents/cli/cli_errors.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
@@ -104,11 +105,15 @@ Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skil
   };
   auto known = choose(skills.all(), ids);
   if (!isThere(known)) {
-    (void)skills.refresh(context);  // what is still missing then is told below
+    auto refreshed = skills.refresh(context).map_error(withKindOfWords);
     known = choose(skills.all(), ids);
+    bool mayCome = !refreshed && !isThere(known) && mayPass(refreshed.error());
+    if (mayCome) return fail(refreshed.error().in("skills"));
   }
   // All skills are those of whoever is signed in by now.
-  if (accountOf(*skills.bridge().config()) != account) return fail("somebody else has signed in");
+  if (accountOf(*skills.bridge().config()) != account) {
+    return fail(errors::signInExpired, "somebody else has signed in");
+  }
   for (auto id : ids) {
     if (!has(known, id)) return fail("configured review skill {} is unavailable", id);
   }

@@ -81,18 +81,19 @@ void Capabilities::renewSignIns() {
   (void)codex_.renew();
 }
 
-bool Capabilities::isReady(const Context& context, const std::string& agent, SignIn& signIn) {
-  return launcher_.resolveCLILaunch(context, agent).found && signIn.get(context, signInHolds).value_or(false);
+bool Capabilities::isReady(const Context& context, std::string_view agent) {
+  auto* signIn = agent == "claude" ? &claude_ : agent == "codex" ? &codex_ : nullptr;
+  return launcher_.hasProgram(context, agent) && (!signIn || signIn->get(context, signInHolds).value_or(false));
 }
 
 std::vector<std::string> Capabilities::remoteHostBaseCapabilities(const Context& context) {
   (void)codex_.renew(signInHolds);  // side by side with the other
   std::vector<std::string> words;
-  if (isReady(context, "claude", claude_)) words.emplace_back("cli:claude");
-  if (isReady(context, "codex", codex_)) words.emplace_back("cli:codex");
+  if (isReady(context, "claude")) words.emplace_back("cli:claude");
+  if (isReady(context, "codex")) words.emplace_back("cli:codex");
   words.emplace_back("automation:board-v1");
-  if (launcher_.resolveCLILaunch(context, "cursor").found) words.emplace_back("cli:cursor");
-  if (launcher_.resolveOpencodeBinary(context)) words.emplace_back("harness:opencode");
+  if (isReady(context, "cursor")) words.emplace_back("cli:cursor");
+  if (isReady(context, "opencode")) words.emplace_back("harness:opencode");
   return words;
 }
 

@@ -23,6 +23,9 @@ class Capabilities {
  public:
   Capabilities(agents::Launcher& launcher, runtime::Adapters& providers, agents::CodexModels& codexModels);
 
+  // Whether the agent's program is there, and signed in as far as it can tell.
+  bool isReady(const Context& context, std::string_view agent);
+
   // Begins to ask the agents anew whether they are signed in. Later calls wait for the answer.
   void renewSignIns();
 
@@ -40,7 +43,6 @@ class Capabilities {
   using SignIn = KeptAnswer<bool>;
 
   std::vector<std::string> remoteHostBaseCapabilities(const Context& context);
-  bool isReady(const Context& context, const std::string& agent, SignIn& signIn);
   void addProviderModels(const Context& context, const std::string& agent, CapabilitySnapshot& snapshot);
 
   agents::Launcher& launcher_;

@@ -23,6 +23,8 @@ class Relay {
   // Somebody else has signed in, who has another pairing, if any. What has begun goes on for the account before.
   void accountChanged() { (void)wake_.offer({}); }
 
+  Capabilities& capabilities() { return capabilities_; }
+
   // What an assistant has made, for the conversation that it works for; see Assistant.
   Result<> postArtifact(const Context& context, const Account& account, std::string_view conversationID,
                         const std::string& payload) {

@@ -71,7 +71,7 @@ Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::R
 std::vector<std::string> Phases::localLoopEngines(const Context& context) {
   std::vector<std::string> engines;
   for (auto agent : {"claude", "codex", "opencode"}) {
-    if (launcher_.hasProgram(context, agent)) engines.emplace_back(agent);
+    if (capabilities_.isReady(context, agent)) engines.emplace_back(agent);
   }
   return engines;
 }
@@ -186,7 +186,7 @@ Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeA
 
 Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                agents::BuildRequest request, const LocalLoopProgress& progress) {
-  if (accountOf(*launcher_.bridge().config()) != phase.account) {
+  if (accountOf(*bridge_.config()) != phase.account) {
     return fail(errors::signInExpired, "somebody else has signed in on this device");
   }
   if (auto earlier = undeliveredResult(context, phase, request)) return resultWith(context, *earlier);
@@ -281,7 +281,7 @@ void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
     record.state = agents::RunState::stopped;
     record.localLoopPaused = true;
   });
-  orLog("[local-loop] paused run", agents::persistRunManifest(*launcher_.bridge().config(), local->record()));
+  orLog("[local-loop] paused run", agents::persistRunManifest(*bridge_.config(), local->record()));
 }
 
 CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) {
@@ -294,8 +294,7 @@ CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const Cod
     runs_.collectLeftWork(context, *run);
     stopped = run->record();
   }
-  auto found =
-      agents::inspectAutomationWorkspace(*launcher_.bridge().config(), context, stopped.value_or(agents::RunRecord()));
+  auto found = agents::inspectAutomationWorkspace(*bridge_.config(), context, stopped.value_or(agents::RunRecord()));
   if (found) {
     answer.inspectionProgressJSON = found->progress;
     answer.inspectionFingerprint = found->fingerprint;

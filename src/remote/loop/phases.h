@@ -3,6 +3,7 @@
 #include "agents/builds/builds.h"
 #include "agents/roles/checks.h"
 #include "agents/roles/interview.h"
+#include "remote/host/capabilities.h"
 #include "remote/loop/loop_records.h"
 #include "remote/loop/phase_texts.h"
 
@@ -17,7 +18,7 @@ class LocalLoopEngine {
  public:
   virtual ~LocalLoopEngine() = default;
 
-  virtual std::vector<std::string> localLoopEngines(const Context& context) = 0;  // the agents that it has
+  virtual std::vector<std::string> localLoopEngines(const Context& context) = 0;  // the agents that can work now
   virtual Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& phase) = 0;
 
   // A result that the service hasn't got yet is given again, rather than made anew.
@@ -41,9 +42,10 @@ class LocalLoopEngine {
 // With the builds and roles of this machine.
 class Phases : public LocalLoopEngine {
  public:
-  Phases(agents::Launcher& launcher, agents::Runs& runs, agents::Repositories& repositories, agents::Builds& builds,
-         agents::Roles& roles, models::Models& models)
-      : launcher_(launcher),
+  Phases(Bridge& bridge, Capabilities& capabilities, agents::Runs& runs, agents::Repositories& repositories,
+         agents::Builds& builds, agents::Roles& roles, models::Models& models)
+      : bridge_(bridge),
+        capabilities_(capabilities),
         runs_(runs),
         repositories_(repositories),
         builds_(builds),
@@ -76,7 +78,8 @@ class Phases : public LocalLoopEngine {
   Result<std::shared_ptr<agents::AgentRun>> resume(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                    agents::BuildRequest request, agents::BuildHooks hooks);
 
-  agents::Launcher& launcher_;
+  Bridge& bridge_;
+  Capabilities& capabilities_;
   agents::Runs& runs_;
   agents::Repositories& repositories_;
   agents::Builds& builds_;

@@ -42,7 +42,7 @@ class BuildsTest : public testing::Test, public Workplace {
  protected:
   BuildsTest() {
     fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
-    fakes::need(bridge->configuration().update([](Config& config) { config.apiBase = "http://127.0.0.1:9"; }));
+    fakes::need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
     program("path/claude", "");
     write("app/Makefile", "test:\n\tgrep -q done code\n");
     commitAll("Tests");
@@ -83,6 +83,7 @@ class BuildsTest : public testing::Test, public Workplace {
   json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.report.text); }
 
   const Context context;
+  fakes::Cloud cloud;
   Launcher launcher{*bridge, {.patience = 30s}};
   models::Models models{*bridge};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
@@ -180,10 +181,12 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
                      .continuationContext = "Go on",
                      .continuationAttemptID = 5,
                      .runtime = request()};
+  next.runtime->criteria = {{"c1", "It is done well"}};
   auto done = resume(next);
   EXPECT_EQ(done.state, RunState::done) << done.error;
   EXPECT_EQ(done.branch, stopped.branch);
   EXPECT_EQ(done.spec, "Finish it\nsoon\n\nGo on");
+  EXPECT_THAT(agent.tasks.back(), HasSubstr("- It is done well\n"));
   EXPECT_THAT(done.files, ElementsAre("code", "half"));
   auto turns = agent.tasks.size();
   EXPECT_EQ(resume(next).state, RunState::done);  // the same attempt
@@ -251,6 +254,29 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   }
 }
 
+TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
+  auto limited = context.child();
+  agent.work = [&](const Context& working, auto&) -> Result<> {
+    if (agent.tasks.size() == 1) return fail("API Error: 529 Overloaded");
+    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+    return working.sleep(1min);
+  };
+  auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
+  EXPECT_THAT(toldOf(ended), HasSubstr("- The time is up (API Error: 529 Overloaded)"));
+}
+
+TEST_F(BuildsTest, MayTakeANight) {
+  auto wanted = request();
+  wanted.caps = {.maxIterations = 1, .maxWallClockSecs = 10 * 60 * 60};
+  Duration left{};
+  agent.work = [&](const Context& working, auto&) {
+    left = *working.deadline() - Clock::now();
+    return Result<>();
+  };
+  build(wanted);
+  EXPECT_GT(left, 9h);
+}
+
 TEST_F(BuildsTest, TellFirstWhatIsMissing) {
   roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"half of it"}]})";
   auto wanted = request();
@@ -289,6 +315,7 @@ TEST_F(BuildsTest, HaveNothingMendedWhereNobodyCouldReview) {
   roles.answers["review"] = fail("no reviewer");
   EXPECT_THAT(toldOf(build(wanted)), HasSubstr("could not run on the device: no reviewer)"));
   wanted.reviewSkillIDs = {7};
+  wanted.gateSkillSnapshots.emplace();
   EXPECT_THAT(toldOf(build(wanted)), HasSubstr("skill 7 is unavailable)"));
   EXPECT_EQ(agent.tasks.size(), 2u);
 }

@@ -179,6 +179,8 @@ TEST(CLIErrors, TellWhatPassesByItself) {
   const std::tuple<const char*, bool, Duration> cases[] = {
       {"fatal: unable to access 'x': The requested URL returned error: 502", true, 0s},
       {"Empty reply from server", true, 0s},
+      {"gnutls_handshake() failed: The TLS connection was non-properly terminated.", true, 0s},
+      {"git.test: openssl ssl_connect: ssl_error_syscall in connection to git.test:443", true, 0s},
       {"fatal: the remote end hung up unexpectedly", true, 0s},
       {"fetch-pack: unexpected disconnect; early EOF", true, 0s},
       {"ssh: connect to host git.test port 22: No route to host", true, 0s},
@@ -193,6 +195,9 @@ TEST(CLIErrors, TellWhatPassesByItself) {
       {"You've hit your weekly limit · resets Jan 9, 10am (Europe/Berlin)", true, 0s},
       {"API Error: Unable to connect to API (FailedToOpenSocket)", true, 0s},
       {"stream disconnected before completion: error sending request for url (https://x.test/v1/responses)", true, 0s},
+      {"resolve lifecycle profile: pelora.test: host not found", true, 0s},
+      {"cloud completion: pelora.test: connection closed without an answer", true, 0s},
+      {"required MCP servers failed to initialize: pelora: connection closed: initialize response", false, 0s},
       {"The requested URL returned error: 403", false, 0s},
       {"! [rejected] (non-fast-forward)", false, 0s},
   };

@@ -48,10 +48,18 @@ TEST_F(LifecycleProfileTest, IsForTheUserTheRoleAndTheConversation) {
   EXPECT_EQ(outcome("plan", 0), foreign);
   answer(R"({"Role":"plan","TaskOwnerUserID":7,"PermissionPosture":"ask"})");
   EXPECT_EQ(outcome("plan", 0), "resolved lifecycle profile is incomplete");
+}
 
-  answer(good);
-  fakes::need(bridge->configuration().update([](Config& config) { config.tenantID = 4; }));
-  EXPECT_EQ(outcome("plan", 5), "somebody else has signed in");
+TEST_F(LifecycleProfileTest, IsForWhoeverAsksAlsoOnceAnotherWorkspaceIsOpen) {
+  answer(R"({"Role":"judge","TaskOwnerUserID":7,"PermissionPosture":"ask","WorkspaceAccess":"read-only"})");
+  const auto own = sessionOf(*bridge->config());
+  fakes::need(
+      bridge->configuration().update([](Config& config) { config.tenantID = 4, config.accessToken = "other"; }));
+  EXPECT_EQ(outcome("judge", 0), "the account that this belongs to isn't signed in");
+  EXPECT_TRUE(cloud.calls("/ai-agent-profile/resolve").empty());
+  const SignedInAs asker(own);
+  EXPECT_EQ(outcome("judge", 0), "");
+  EXPECT_EQ(cloud.calls("/ai-agent-profile/resolve").at(0).headers.get("Authorization"), "Bearer " + own.token);
 }
 
 TEST_F(LifecycleProfileTest, ADelegationNeedsNoSignInAndNeverFallsBackToOne) {

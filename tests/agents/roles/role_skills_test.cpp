@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/crypto.h"
+#include "base/product_settings.h"
 #include "base/secrets.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud_skills.h"
@@ -50,6 +51,13 @@ TEST_F(RoleSkillsTest, ComeFromThisMachineOnceTheyAreThere) {
   fakes::need(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
   EXPECT_EQ(fetch({2}), "configured review skills require an authenticated skill session");
   EXPECT_EQ(fetch({}), "");
+}
+
+TEST_F(RoleSkillsTest, MayComeLaterWhileTheServiceIsAway) {
+  cloud.replace(std::string(product::cloud::skillList), fakes::answers(503, ""));
+  for (const auto& ids : {std::vector<std::uint64_t>{}, {7}}) {
+    EXPECT_TRUE(mayPass(fetchOrgSkills({}, skills, account, ids).error()));
+  }
 }
 
 TEST_F(RoleSkillsTest, AGateFollowsOnlyWhatWasApproved) {

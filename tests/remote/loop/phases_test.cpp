@@ -42,6 +42,7 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
  protected:
   PhasesTest() {
     fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
+    fakes::need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
     git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
     program("path/claude", "");
     agent.work = PlayedAgent::writes("done\n");
@@ -66,6 +67,7 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
 
   const Context context;
   const LocalLoopProgress ignore = [](auto, auto&) {};
+  fakes::Cloud cloud;
   agents::Launcher launcher{*bridge, {.patience = 30s}};
   models::Models models{*bridge};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
@@ -78,7 +80,9 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
   agents::Repositories repositories{*bridge, [](auto&) { return false; }};
   agents::ScriptedRoles roles{*bridge, store, adapters, skills};
   agents::Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
-  Phases phases{launcher, runs, repositories, builds, roles, models};
+  agents::CodexModels codexModels{launcher};
+  Capabilities capabilities{launcher, adapters, codexModels};
+  Phases phases{*bridge, capabilities, runs, repositories, builds, roles, models};
 };
 
 TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
@@ -272,6 +276,11 @@ TEST_F(PhasesTest, CountAsStoppedWhenTheStopCameBeforeTheResultWasTold) {
   EXPECT_EQ(runs.registry().get(outcome.localRun)->record().state, agents::RunState::stopped);
   auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
   EXPECT_EQ(state.inspectionError, "");
+}
+
+TEST_F(PhasesTest, AreOfferedForAgentsThatAreSignedIn) {
+  program("path/codex", "exit 1");
+  EXPECT_THAT(phases.localLoopEngines(context), ElementsAre("claude"));
 }
 
 TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
