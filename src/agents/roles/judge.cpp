@@ -58,10 +58,14 @@ std::string judgeInput(std::string_view spec, const std::vector<CriterionResult>
 }
 
 // By the names that judgeInput() gives to the criteria. Of two verdicts for one, the worse counts.
-std::map<std::string, Verdict> verdictsIn(std::string_view reply) {
+Result<std::map<std::string, Verdict>> verdictsIn(const Result<std::string>& answer) {
+  if (!answer) return fail(answer.error());
+  auto reply = TRY_IN("the judge's answer", json::decode<JudgeReply>(*answer));
+  if (reply.results.empty()) return fail("the judge has answered without a verdict");
   std::map<std::string, Verdict> verdicts;
-  for (const auto& each : json::decode<JudgeReply>(reply).value_or(JudgeReply()).results) {
-    auto [known, isNew] = verdicts.try_emplace(text::trimmed(each.id), each);
+  for (auto& each : reply.results) {
+    each.status = text::sameIgnoringCase(text::trim(each.status), "met") ? "met" : "unmet";
+    auto [known, isNew] = verdicts.try_emplace(text::lower(text::trim(each.id)), each);
     if (!isNew && each.status != "met") known->second = each;
   }
   return verdicts;
@@ -84,18 +88,17 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
   auto input = [&](auto&) { return judgeInput(spec, judgement.results, open, diff, testOutput); };
   auto answer = roles.ask(context, task,
                           {.role = "judge", .instructions = judgeInstructions, .input = input, .schema = judgeSchema});
-  if (!answer.content) judgement.failure = answer.content.error().text();
+  const auto verdicts = verdictsIn(answer.content);
+  if (!verdicts) judgement.failure = verdicts.error().text();
   judgement.evidence = std::move(answer.evidence);
-  auto verdicts = answer.content ? verdictsIn(*answer.content) : std::map<std::string, Verdict>();
   for (std::size_t i = 0; i < open.size(); ++i) {
     auto& result = judgement.results[open[i]];
-    auto found = verdicts.find(fmt::format("c{}", i + 1));
-    if (found != verdicts.end()) {
-      result.status = found->second.status;
-      result.reason = runtime::sanitizeTextValueForWorkspace(text::trim(found->second.reason), {task.folder});
-    } else {
-      result.reason = answer.content ? "no verdict returned" : "judge unavailable: model error";
-    }
+    result.reason = verdicts ? "no verdict returned" : "judge unavailable: model error";
+    if (!verdicts) continue;
+    auto found = verdicts->find(fmt::format("c{}", i + 1));
+    if (found == verdicts->end()) continue;
+    result.status = found->second.status;
+    result.reason = runtime::sanitizeTextValueForWorkspace(text::trim(found->second.reason), {task.folder});
   }
   return judgement;
 }

@@ -29,14 +29,19 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
     for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
     return all + (judgement.failure.empty() ? "judged" : "not judged");
   };
-  roles.answer = R"({"results":[{"id":"c1","status":"met","reason":" )" + task.folder.string() +
-                 R"(/seen "},{"id":"c9","status":"met"}]})";
-  EXPECT_EQ(statuses(), "met seen, unmet no verdict, met handled au, met handled au, met handled au, judged");
+  roles.answer = R"({"results":[{"id":"c1","status":"MET ","reason":" )" + task.folder.string() +
+                 R"(/seen ","line":3},{"id":"c9"},{"id":" C2","status":"partially met"}]})";
+  EXPECT_EQ(statuses(), "met seen, unmet , met handled au, met handled au, met handled au, judged");
   EXPECT_THAT(roles.questions.at(0).input,
               HasSubstr("ACCEPTANCE CRITERIA:\nc1: Users can merge two contacts\nc2: The"));
-  roles.answer = fail("no model");
-  EXPECT_EQ(statuses(),
-            "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
+  roles.answer = R"({"results":[{"id":"c2","status":"met"}]})";
+  EXPECT_THAT(statuses(), testing::StartsWith("unmet no verdict, met , "));
+  for (Result<std::string> nothing :
+       {Result<std::string>(fail("no model")), {R"({"results":[]})"}, {R"([{"id":"c1"}])"}}) {
+    roles.answer = nothing;
+    EXPECT_EQ(statuses(),
+              "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
+  }
 }
 
 TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {

@@ -128,6 +128,11 @@ TEST_F(RoleTurnTest, FailsWithTheStageAndLeavesNothingBehind) {
          stage.say("It is done.");
          stage.status("completed");
        }},
+      {"invalid_structured_output: lifecycle runtime returned invalid JSON",
+       [](Stage& stage) {
+         stage.say(R"({"done":true} No, wait: {"done":false})");
+         stage.status("completed");
+       }},
       {"runtime: no credit",
        [&](Stage& stage) {
          stage.tell("error", {.message = "no credit"});
