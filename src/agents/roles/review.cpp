@@ -1,8 +1,9 @@
 #include "agents/roles/review.h"
 
+#include <re2/re2.h>
+
 #include <array>
 
-#include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
 #include "agents/roles/cut_text.h"
 #include "base/text.h"
@@ -58,36 +59,36 @@ std::string severityOf(std::string_view tag) {
   return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? "minor" : "major";
 }
 
-std::string_view withoutBullet(std::string_view line) {
-  constexpr std::array<std::string_view, 5> marks = {"-", "*", "•", " ", "\t"};
-  auto begins = [&](auto mark) { return line.starts_with(mark); };
-  for (auto mark = marks.begin(); (mark = std::ranges::find_if(marks, begins)) != marks.end();) {
-    line.remove_prefix(mark->size());
-  }
-  return line;
-}
-
 // Lines such as "- [major] no test". Others read them, who have files of the folder elsewhere.
 std::vector<ReviewFinding> findingsIn(std::string_view reply, const fs::path& folder) {
+  static const RE2 finding(R"((?m)^[^a-zA-Z\[\n]*\[([^\]\n]+)\](.*)$)");
   std::vector<ReviewFinding> findings;
-  for (auto line : text::split(reply, "\n")) {
-    line = withoutBullet(text::trim(line));
-    auto end = line.find(']');
-    if (!line.starts_with('[') || end == line.npos || end < 2) continue;
-    findings.push_back({severityOf(text::lower(text::trim(line.substr(1, end - 1)))),
-                        runtime::sanitizeTextValueForWorkspace(text::trim(line.substr(end + 1)), {folder})});
+  std::string tag, message;
+  for (re2::StringPiece rest(reply); RE2::FindAndConsume(&rest, finding, &tag, &message);) {
+    auto severity = text::lower(text::trim(tag));
+    if (severity == "x") continue;  // a ticked box
+    findings.push_back({severityOf(severity), runtime::sanitizeTextValueForWorkspace(text::trim(message), {folder})});
   }
   return findings;
 }
 
-// "pass" only of a reply that says so, and nothing against it.
-std::string verdictOf(std::string_view reply, const std::vector<ReviewFinding>& findings) {
-  auto said = text::lower(reply);
-  bool passes = saysOneOf(said, {"verdict: pass", "verdict:pass", "verdict pass", "passes review", "looks good - pass",
-                                 "result: pass"}) &&
-                !saysOneOf(said, {"must-fix", "must fix", "mustfix", "verdict: fail", "needs fix", "needs-fix"}) &&
-                std::ranges::all_of(findings, [](auto& finding) { return finding.severity == "minor"; });
-  return passes ? "pass" : "must-fix";
+// The verdict stands behind that word, perhaps on the next line, or else alone on one. Each that is given has to be
+// "PASS".
+bool saysPass(std::string_view reply) {
+  static const RE2 named(
+      R"((?im)^[\W_]*(?:(?:here|this|is|s|my|the|final|overall|review)[\W_]+)*(?:verdict|result:)[\W_]*(?:is[\W_]+)?)"
+      R"((pass.*|must.?fix|needs.?fix|fail|reject))");
+  static const RE2 alone(R"((?im)^[\W_]*(pass(?:ed|es review)?[\W_]*$|must.?fix|needs.?fix|fail|reject))");
+  static const RE2 pass(R"((?is)pass(?:ed|es review)?\s*(?:$|with\b.*|[^\w\s/].*))");  // no "PASS if" or "PASS/FAIL"
+  for (const auto* verdict : {&named, &alone}) {
+    int given = 0, passed = 0;
+    std::string said;
+    for (re2::StringPiece rest(reply); RE2::FindAndConsume(&rest, *verdict, &said); ++given) {
+      passed += RE2::FullMatch(said, pass);
+    }
+    if (given > 0) return passed == given;
+  }
+  return false;
 }
 
 }  // namespace
@@ -118,7 +119,8 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
   ReviewResult result{.reviewer = answer.evidence.selectedProvider, .degraded = answer.evidence.degraded};
   if (answer.content) {
     result.findings = findingsIn(*answer.content, task.folder);
-    result.verdict = verdictOf(*answer.content, result.findings);
+    bool hasGrave = std::ranges::any_of(result.findings, [](auto& finding) { return finding.severity != "minor"; });
+    if (!hasGrave && saysPass(*answer.content)) result.verdict = "pass";
   } else {
     result.error = answer.content.error();
   }
