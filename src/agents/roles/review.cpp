@@ -13,7 +13,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t longestInput = 48'000;
+constexpr std::size_t longestInput = 48'000;  // before the diff
 
 constexpr auto reviewInstructions =
     "You are a strict senior code reviewer acting as a release gate. You are reviewing a git diff produced by an "
@@ -42,15 +42,15 @@ std::string readBaseRules(const Context& context, const fs::path& folder, const 
   return rules;
 }
 
-std::string reviewContext(std::string_view diff, const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
+std::string reviewContext(const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
   auto guidance = clampSkills(skills);
   if (!guidance.empty()) guidance = fmt::format("\nORG CODING SKILLS (supplementary guidance):\n{}\n", guidance);
   return clampRunes(
       fmt::format("REPOSITORY CODING CONVENTIONS (rules/, from the base branch - the bar this change must meet):\n{}\n"
                   "\nCLAUDE.md PROJECT INSTRUCTIONS (from the base branch):\n{}\n"
-                  "{}\nGIT DIFF UNDER REVIEW:\n{}\n",
+                  "{}\nGIT DIFF UNDER REVIEW:\n",
                   tailOr(criteria.rules, 400, "(none provided)"), tailOr(criteria.claudeMd, 200, "(none provided)"),
-                  guidance, tailOr(diff, 600, "(empty diff - the agent produced no changes)")),
+                  guidance),
       longestInput);
 }
 
@@ -101,19 +101,20 @@ ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& fo
 
 ReviewResult runLifecycleReview(Roles& roles, const Context& context, const RoleTask& task, std::string_view diff,
                                 const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
-  auto input = [&](const std::vector<RoleSkill>& all) { return reviewContext(diff, criteria, all); };
-  return runLifecycleJudgement(roles, context, task, reviewInstructions, input, skills);
+  auto input = [&](const std::vector<RoleSkill>& all) { return reviewContext(criteria, all); };
+  return runLifecycleJudgement(roles, context, task, reviewInstructions, input, diff, skills);
 }
 
 ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const RoleTask& task,
                                    const std::string& instructions,
                                    std::function<std::string(const std::vector<RoleSkill>& skills)> input,
-                                   const std::vector<RoleSkill>& skills) {
+                                   std::string_view diff, const std::vector<RoleSkill>& skills) {
   auto answer = roles.ask(context, task,
                           {.role = "review",
                            .instructions = instructions,
                            .input = std::move(input),
                            .inputHasSkills = true,
+                           .diff = diff,
                            .skills = skills,
                            .byAnother = true});
   ReviewResult result{.reviewer = answer.evidence.selectedProvider, .degraded = answer.evidence.degraded};

@@ -25,7 +25,7 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
                                                      {"c5", "CI passes"}};
   auto statuses = [&] {
     std::string all;
-    auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests");
+    auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests", "done");
     for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
     return all + (judgement.failure.empty() ? "judged" : "not judged");
   };
@@ -75,7 +75,7 @@ TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
                         "Emergency contacts can be edited"};
   roles.answer = R"({"results":[]})";
   auto statusOf = [&](const char* text) {
-    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "").results.at(0).status;
+    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "", "").results.at(0).status;
   };
   for (const auto* text : steps) EXPECT_EQ(statusOf(text), "met") << text;
   for (const auto* text : work) EXPECT_EQ(statusOf(text), "unmet") << text;
@@ -86,7 +86,8 @@ TEST_F(JudgementsTest, CriteriaOfOneNameAreToldApart) {
   roles.answer = R"({"results":[{"id":"c1","status":"unmet","reason":""},{"id":"c2","status":"met","reason":""},)"
                  R"({"id":"c3","status":"unmet","reason":"no"},{"id":"c3","status":"met","reason":""}]})";
   std::string statuses;
-  for (auto& each : judgeCriteria(roles, context, task, "", criteria, "", "").results) statuses += each.status + " ";
+  for (auto& each : judgeCriteria(roles, context, task, "", criteria, "", "", "").results)
+    statuses += each.status + " ";
   EXPECT_EQ(statuses, "unmet met unmet ");
 }
 
