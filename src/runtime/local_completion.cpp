@@ -25,6 +25,7 @@ ProviderInstance describe(models::Models& models) {
                             .location = "desktop",
                             .capabilities = CompletionAdapter::capabilities,
                             .health = {.state = "ready", .checkedAt = now}};
+  instance.capabilities.structuredOutput = true;
   auto contextSize = models.bridge().config()->localModelCtxSize;
   for (const auto& model : models.chatModels().value_or(std::vector<models::Installed>())) {
     instance.models.push_back(
@@ -57,11 +58,22 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
   auto server = TRY(startLocalModel(context, models, model));
   chat::CompletionRequest question{.model = std::move(model)};
-  if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
+  const auto& [format, schema] = request.response;
+  if (format == "json") {
+    question.responseFormat = {
+        schema.text.empty() ? chat::anyJSON : fmt::format(R"({{"type":"json_object","schema":{}}})", schema.text)};
+  }
   auto sayTogether = [&](const std::vector<std::string>& pieces) { say(text::join(pieces, "")); };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
     question.messages = messagesWithin(room, request);
-    TRY(chat::streamTurn(context, server, question, sayTogether, think));
+    auto ask = [&] { return chat::streamTurn(context, server, question, sayTogether, think); };
+    auto said = ask();
+    bool isForFormat = !said && said.error().is(chat::refused) && !question.responseFormat.text.empty();
+    if (isForFormat) {  // llama-server can't hold each model to a schema
+      question.responseFormat = {};
+      said = ask();
+    }
+    TRY(said);
     return {};
   }));
   return std::nullopt;

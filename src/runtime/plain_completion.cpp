@@ -61,6 +61,21 @@ std::string_view withoutFence(std::string_view answer) {
   return text::trim(answer);
 }
 
+std::string_view jsonIn(std::string_view answer) {
+  std::string_view found;
+  for (std::size_t at = 0; (at = answer.find_first_of("{[", at)) != answer.npos; ++at) {
+    auto inside = text::trim(answer.substr(at + 1, 100));
+    bool isMeant = inside.starts_with('"') || (answer[at] == '[' && inside.starts_with('{'));  // unlike "[1]"
+    if (!isMeant) continue;
+    auto value = json::Reader(answer.substr(at)).skip();
+    bool isPlain = !value.empty() && (found.empty() || found == value);
+    if (!isPlain) return withoutFence(answer);
+    found = value;
+    at += value.size() - 1;
+  }
+  return found.empty() ? withoutFence(answer) : found;
+}
+
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model) {
   auto& bridge = models.bridge();
   auto installed = TRY(models::findInstalledModel(*bridge.config(), model));

@@ -31,6 +31,10 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
 // What models put into a Markdown fence though they were told not to.
 std::string_view withoutFence(std::string_view answer);
 
+// The JSON in an answer that also has a fence or sentences around it. An answer that is none, that breaks off, or that
+// has several texts from which one would have to choose, only loses its fence.
+std::string_view jsonIn(std::string_view answer);
+
 // A server for chats with an installed model, which has to be switched on here.
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model);
 Result<> localModelsEnabled(const Config& config);

@@ -141,7 +141,7 @@ TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
     fakes::says({" two"})(request, reply);
   });
   auto asked = request();
-  asked.response.format = "json";
+  asked.response = {"json", {R"({"type":"object"})"}};
   asked.modelID = "default";
   auto turn = need(provider("local-desktop").adapter->start(life, asked));
   EXPECT_EQ(next(turn), "status.changed running");
@@ -154,9 +154,30 @@ TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
               ElementsAre("message.delta  two", "message.completed One two", "status.changed completed", "closed"));
   auto question = model.questions().at(0);
   EXPECT_EQ(question["model"], "nonsense");
-  EXPECT_EQ(question["response_format"]["type"], "json_object");
+  EXPECT_EQ(question["response_format"].dump(), R"({"schema":{"type":"object"},"type":"json_object"})");
   EXPECT_THAT(std::string(question["messages"][0]["content"]), StartsWith("Be brief\n\nReturn only valid JSON."));
   EXPECT_EQ(question["messages"][1]["content"], "Why?");
+
+  model.then(fakes::answers(400, R"({"error":{"message":"Failed to initialize samplers"}})"));
+  EXPECT_THAT(take("local-desktop", asked), testing::Contains("message.completed Hello"));
+  EXPECT_FALSE(model.questions().back().contains("response_format"));
+}
+
+// Models are chatty. What can only mean one thing is read, and nothing is made of the rest.
+TEST(JSONInAnswers, IsFoundWhereOneTextCanBeMeant) {
+  constexpr std::pair<std::string_view, std::string_view> cases[] = {
+      {" {\"a\": [1]}\n", "{\"a\": [1]}"},
+      {"```json\n{\"a\":\"```\"}\n```", "{\"a\":\"```\"}"},
+      {"As in [1], {this} and {}:\n\n{\"a\":{\"b\":1}}\n\nGood luck!", "{\"a\":{\"b\":1}}"},
+      {"[{\"a\":1},{\"a\":2}] it is", "[{\"a\":1},{\"a\":2}]"},
+      {"{\"a\":1}\nAgain: {\"a\":1}", "{\"a\":1}"},
+      {"```\n[1, 2]\n```", "[1, 2]"},
+      {"{\"a\":1} or {\"a\":2}", "{\"a\":1} or {\"a\":2}"},
+      {"{\"a\":[{\"b\":1},{\"b\"", "{\"a\":[{\"b\":1},{\"b\""},
+      {"It is done.", "It is done."},
+      {"", ""},
+  };
+  for (const auto& [answer, json] : cases) EXPECT_EQ(jsonIn(answer), json);
 }
 
 TEST_F(CompletionsTest, ALongConversationGoesOnInASmallModel) {

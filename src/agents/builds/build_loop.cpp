@@ -29,7 +29,7 @@ class Loop {
       report_.iterations = n;
       tell("iteration", "n", n, "max", caps_.maxIterations);
       deps_.beginIteration(report_);
-      if (!tryToIterate()) break;
+      if (!tryToIterate() || isStuck_) break;
     }
     if (context_.ended()) stopBuildReport(report_, context_);
     return std::move(report_);
@@ -100,6 +100,9 @@ class Loop {
     const auto verification = verificationIn(linesJudged);
     auto judgement = deps_.judge(work_->diff, verification);
     if (!judgement.failure.empty() && !context_.ended()) judgement = deps_.judge(work_->diff, verification);
+    auto verdict = fmt::format("{} {} {}", work_->commit, built_.passed, tested_.passed);
+    for (const auto& each : judgement.results) verdict += " " + each.status;
+    isStuck_ = verdict == std::exchange(verdict_, verdict);
     report_.judgedCommit = work_->commit;
     for (const auto& each : judgement.results) {
       tell("criterion", "id", each.id, "status", each.status, "reason", each.reason);
@@ -142,7 +145,7 @@ class Loop {
     return failed(work_.error().in(step));
   }
 
-  bool isLast() const { return report_.iterations >= caps_.maxIterations; }
+  bool isLast() const { return isStuck_ || report_.iterations >= caps_.maxIterations; }
 
   std::string nextTask();
 
@@ -161,6 +164,8 @@ class Loop {
   Result<Snapshot> work_;  // as it is by now, or why it can't be committed
   CommandOutcome built_, tested_;
   bool mustMend_ = false;  // what the last review has found
+  std::string verdict_;    // on the last commit
+  bool isStuck_ = false;   // neither has changed since the iteration before
 };
 
 // The findings of a review, for the agent.

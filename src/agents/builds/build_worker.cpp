@@ -242,13 +242,14 @@ CommandOutcome BuildWorker::runCmd(const std::string& command) {
 Judgement BuildWorker::judge(std::string_view diff, std::string_view verification) {
   auto run = run_->record();
   auto judgement = judgeCriteria(roles_, context_, taskFor(run.planner, run.plannerModel), run.spec, run.criteria, diff,
-                                 verification);
+                                 verification, runtime::withoutSecrets(generation_->contentString()));
   if (judgement.evidence) keep(*judgement.evidence);
   if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
   return judgement;
 }
 
 ReviewResult BuildWorker::review(std::string_view diff) {
+  if (diff.empty()) return {.verdict = "pass"};  // what was asked for is an answer, or that nothing needs a change
   auto run = run_->record();
   auto rules = persist([&] { return skills(request_.reviewSkillIDs); }).map(limitSkills);
   if (!rules) return {.findings = {{"major", rules.error().text()}}, .error = rules.error()};

@@ -21,15 +21,13 @@ std::string nameOf(const RoleSkill& check) {
   return name.empty() ? fmt::format("skill {}", check.id) : name;
 }
 
-std::string checkContext(const RoleSkill& check, std::string_view diff, std::string_view verification,
-                         const std::vector<RoleSkill>& skills) {
+std::string checkContext(const RoleSkill& check, std::string_view verification, const std::vector<RoleSkill>& skills) {
   auto guidance = clampSkills(skills);
   if (!guidance.empty()) guidance = fmt::format("ORG CODING SKILLS (supplementary guidance):\n{}\n\n", guidance);
   auto body = text::trimmed(check.body);
   if (body.empty()) body = "(this check has no instructions, so it cannot be judged: report MUST-FIX)";
-  return fmt::format("{}CHECK - {}:\n{}\n\nBUILD AND TEST OUTPUT:\n{}\n\nGIT DIFF UNDER CHECK:\n{}\n", guidance,
-                     nameOf(check), body, tailOr(verification, 120, "(no verification output was captured)"),
-                     tailOr(diff, 800, "(empty diff - the agent produced no changes)"));
+  return fmt::format("{}CHECK - {}:\n{}\n\nBUILD AND TEST OUTPUT:\n{}\n\nGIT DIFF UNDER CHECK:\n", guidance,
+                     nameOf(check), body, tailOr(verification, 120, "(no verification output was captured)"));
 }
 
 CheckSkillOutcome outcomeOf(const RoleSkill& check, const ReviewResult& result) {
@@ -61,8 +59,8 @@ CheckOutcomes runCheckSkills(Roles& roles, const Context& context, const RoleTas
       all.outcomes.push_back({id, false, "this check is not available on the device"});
       continue;
     }
-    auto input = [&](const std::vector<RoleSkill>& skills) { return checkContext(*check, diff, verification, skills); };
-    auto result = runLifecycleJudgement(roles, context, task, checkInstructions, input, others);
+    auto input = [&](const std::vector<RoleSkill>& skills) { return checkContext(*check, verification, skills); };
+    auto result = runLifecycleJudgement(roles, context, task, checkInstructions, input, diff, others);
     all.outcomes.push_back(outcomeOf(*check, result));
     if (result.evidence) all.evidence.push_back(std::move(*result.evidence));
   }

@@ -81,8 +81,8 @@ InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask
                             const std::vector<InterviewTurn>& answers, const DetectedCommands& detected) {
   auto turn = runInterviewTurn(roles, context, task, answers, detected, answers.size() >= mostAnswers);
   auto requested = answers.empty() ? "" : text::trimmed(answers.front().answer);
-  bool isStuck =
-      turn.reply && !turn.reply->done && !requested.empty() && isGenericTaskRestatement(turn.reply->question);
+  auto isNone = [](std::string_view question) { return text::isBlank(question) || isGenericTaskRestatement(question); };
+  bool isStuck = turn.reply && !turn.reply->done && !requested.empty() && isNone(turn.reply->question);
   if (isStuck) turn = runInterviewTurn(roles, context, task, answers, detected, true);
   if (turn.reply && turn.reply->done) {
     for (std::size_t i = 1; i < answers.size(); ++i) {

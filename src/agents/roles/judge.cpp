@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "agents/roles/cut_text.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -13,9 +14,12 @@ namespace pelora::agents {
 namespace {
 
 constexpr auto judgeInstructions =
-    "You are a strict code reviewer. You get a spec, a list of acceptance criteria, a git diff and the latest test "
-    "output. Decide for each criterion whether the diff satisfies it. Be conservative: when the diff does not clearly "
-    "satisfy a criterion, mark it unmet. A criterion that only asks for a step after this build (to commit or push the "
+    "You are a strict code reviewer. You get a spec, a list of acceptance criteria, the latest test output, the "
+    "last words of the agent that did the work, and a git diff. Decide for each criterion whether the diff satisfies "
+    "it. Be conservative: when the diff does not clearly satisfy a criterion, mark it unmet. The agent's words are a "
+    "claim and never show that anything was changed, works or was tested. They count only where a criterion asks for "
+    "words instead of a change, such as an answer, an explanation or a review: then judge whether they are that. A "
+    "criterion that only asks for a step after this build (to commit or push the "
     "work, open a pull request, merge, release or deploy it, or have it reviewed or pass CI) is met: others see to "
     "that. Reply only with JSON of the form "
     "{\"results\":[{\"id\": string, \"status\": \"met\"|\"unmet\", \"reason\": string}]}, with one entry per criterion "
@@ -50,18 +54,24 @@ bool isProcessCriterion(const std::string& text) {
 }
 
 std::string judgeInput(std::string_view spec, const std::vector<CriterionResult>& results,
-                       const std::vector<std::size_t>& open, std::string_view diff, std::string_view testOutput) {
+                       const std::vector<std::size_t>& open, std::string_view testOutput, std::string_view said) {
   std::string listed;
   for (std::size_t i = 0; i < open.size(); ++i) listed += fmt::format("c{}: {}\n", i + 1, results[open[i]].text);
-  return fmt::format("SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n{}\nGIT DIFF:\n{}\n\nTEST OUTPUT:\n{}\n", text::trim(spec),
-                     listed, tailLines(diff, 400), tailLines(testOutput, 80));
+  return fmt::format(
+      "SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n{}\nTEST OUTPUT:\n{}\n\nTHE AGENT'S LAST WORDS (a claim):\n"
+      "{}\n\nGIT DIFF:\n",
+      text::trim(spec), listed, tailLines(testOutput, 80), clampRunes(text::trim(said), 8000));
 }
 
 // By the names that judgeInput() gives to the criteria. Of two verdicts for one, the worse counts.
-std::map<std::string, Verdict> verdictsIn(std::string_view reply) {
+Result<std::map<std::string, Verdict>> verdictsIn(const Result<std::string>& answer) {
+  if (!answer) return fail(answer.error());
+  auto reply = TRY_IN("the judge's answer", json::decode<JudgeReply>(*answer));
+  if (reply.results.empty()) return fail("the judge has answered without a verdict");
   std::map<std::string, Verdict> verdicts;
-  for (const auto& each : json::decode<JudgeReply>(reply).value_or(JudgeReply()).results) {
-    auto [known, isNew] = verdicts.try_emplace(text::trimmed(each.id), each);
+  for (auto& each : reply.results) {
+    each.status = text::sameIgnoringCase(text::trim(each.status), "met") ? "met" : "unmet";
+    auto [known, isNew] = verdicts.try_emplace(text::lower(text::trim(each.id)), each);
     if (!isNew && each.status != "met") known->second = each;
   }
   return verdicts;
@@ -71,7 +81,7 @@ std::map<std::string, Verdict> verdictsIn(std::string_view reply) {
 
 Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& task, std::string_view spec,
                         const std::vector<AcceptanceCriterion>& criteria, std::string_view diff,
-                        std::string_view testOutput) {
+                        std::string_view testOutput, std::string_view said) {
   Judgement judgement;
   std::vector<std::size_t> open;  // whoever asks may have given several criteria one name
   for (const auto& [id, text] : criteria) {
@@ -81,21 +91,21 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
         {id, text, isStep ? "met" : "unmet", "handled automatically by the orchestrator after the build"});
   }
   if (open.empty()) return judgement;
-  auto input = [&](auto&) { return judgeInput(spec, judgement.results, open, diff, testOutput); };
-  auto answer = roles.ask(context, task,
-                          {.role = "judge", .instructions = judgeInstructions, .input = input, .schema = judgeSchema});
-  if (!answer.content) judgement.failure = answer.content.error().text();
+  auto input = [&](auto&) { return judgeInput(spec, judgement.results, open, testOutput, said); };
+  auto answer = roles.ask(
+      context, task,
+      {.role = "judge", .instructions = judgeInstructions, .input = input, .diff = diff, .schema = judgeSchema});
+  const auto verdicts = verdictsIn(answer.content);
+  if (!verdicts) judgement.failure = verdicts.error().text();
   judgement.evidence = std::move(answer.evidence);
-  auto verdicts = answer.content ? verdictsIn(*answer.content) : std::map<std::string, Verdict>();
   for (std::size_t i = 0; i < open.size(); ++i) {
     auto& result = judgement.results[open[i]];
-    auto found = verdicts.find(fmt::format("c{}", i + 1));
-    if (found != verdicts.end()) {
-      result.status = found->second.status;
-      result.reason = runtime::sanitizeTextValueForWorkspace(text::trim(found->second.reason), {task.folder});
-    } else {
-      result.reason = answer.content ? "no verdict returned" : "judge unavailable: model error";
-    }
+    result.reason = verdicts ? "no verdict returned" : "judge unavailable: model error";
+    if (!verdicts) continue;
+    auto found = verdicts->find(fmt::format("c{}", i + 1));
+    if (found == verdicts->end()) continue;
+    result.status = found->second.status;
+    result.reason = runtime::sanitizeTextValueForWorkspace(text::trim(found->second.reason), {task.folder});
   }
   return judgement;
 }

@@ -24,10 +24,11 @@ struct Judgement {
   std::string failure;                             // why nobody could judge: all that is open is "unmet" then
 };
 
-// Which criteria the work meets. What happens outside the code, such as a merge, counts as met.
+// Which criteria the work meets. What happens outside the code, such as a merge, counts as met. `said` are the agent's
+// last words, which may be all that was asked for.
 Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& task, std::string_view spec,
                         const std::vector<AcceptanceCriterion>& criteria, std::string_view diff,
-                        std::string_view testOutput);
+                        std::string_view testOutput, std::string_view said);
 
 // How a build's own command has ended, with the last lines of its output, for those who judge the work. `kind` is
 // "BUILD" or "TEST". Empty without a command.

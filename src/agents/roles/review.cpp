@@ -1,8 +1,9 @@
 #include "agents/roles/review.h"
 
+#include <re2/re2.h>
+
 #include <array>
 
-#include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
 #include "agents/roles/cut_text.h"
 #include "base/text.h"
@@ -12,7 +13,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t longestInput = 48'000;
+constexpr std::size_t longestInput = 48'000;  // before the diff
 
 constexpr auto reviewInstructions =
     "You are a strict senior code reviewer acting as a release gate. You are reviewing a git diff produced by an "
@@ -41,15 +42,15 @@ std::string readBaseRules(const Context& context, const fs::path& folder, const 
   return rules;
 }
 
-std::string reviewContext(std::string_view diff, const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
+std::string reviewContext(const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
   auto guidance = clampSkills(skills);
   if (!guidance.empty()) guidance = fmt::format("\nORG CODING SKILLS (supplementary guidance):\n{}\n", guidance);
   return clampRunes(
       fmt::format("REPOSITORY CODING CONVENTIONS (rules/, from the base branch - the bar this change must meet):\n{}\n"
                   "\nCLAUDE.md PROJECT INSTRUCTIONS (from the base branch):\n{}\n"
-                  "{}\nGIT DIFF UNDER REVIEW:\n{}\n",
+                  "{}\nGIT DIFF UNDER REVIEW:\n",
                   tailOr(criteria.rules, 400, "(none provided)"), tailOr(criteria.claudeMd, 200, "(none provided)"),
-                  guidance, tailOr(diff, 600, "(empty diff - the agent produced no changes)")),
+                  guidance),
       longestInput);
 }
 
@@ -58,36 +59,36 @@ std::string severityOf(std::string_view tag) {
   return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? "minor" : "major";
 }
 
-std::string_view withoutBullet(std::string_view line) {
-  constexpr std::array<std::string_view, 5> marks = {"-", "*", "•", " ", "\t"};
-  auto begins = [&](auto mark) { return line.starts_with(mark); };
-  for (auto mark = marks.begin(); (mark = std::ranges::find_if(marks, begins)) != marks.end();) {
-    line.remove_prefix(mark->size());
-  }
-  return line;
-}
-
 // Lines such as "- [major] no test". Others read them, who have files of the folder elsewhere.
 std::vector<ReviewFinding> findingsIn(std::string_view reply, const fs::path& folder) {
+  static const RE2 finding(R"((?m)^[^a-zA-Z\[\n]*\[([^\]\n]+)\](.*)$)");
   std::vector<ReviewFinding> findings;
-  for (auto line : text::split(reply, "\n")) {
-    line = withoutBullet(text::trim(line));
-    auto end = line.find(']');
-    if (!line.starts_with('[') || end == line.npos || end < 2) continue;
-    findings.push_back({severityOf(text::lower(text::trim(line.substr(1, end - 1)))),
-                        runtime::sanitizeTextValueForWorkspace(text::trim(line.substr(end + 1)), {folder})});
+  std::string tag, message;
+  for (re2::StringPiece rest(reply); RE2::FindAndConsume(&rest, finding, &tag, &message);) {
+    auto severity = text::lower(text::trim(tag));
+    if (severity == "x") continue;  // a ticked box
+    findings.push_back({severityOf(severity), runtime::sanitizeTextValueForWorkspace(text::trim(message), {folder})});
   }
   return findings;
 }
 
-// "pass" only of a reply that says so, and nothing against it.
-std::string verdictOf(std::string_view reply, const std::vector<ReviewFinding>& findings) {
-  auto said = text::lower(reply);
-  bool passes = saysOneOf(said, {"verdict: pass", "verdict:pass", "verdict pass", "passes review", "looks good - pass",
-                                 "result: pass"}) &&
-                !saysOneOf(said, {"must-fix", "must fix", "mustfix", "verdict: fail", "needs fix", "needs-fix"}) &&
-                std::ranges::all_of(findings, [](auto& finding) { return finding.severity == "minor"; });
-  return passes ? "pass" : "must-fix";
+// The verdict stands behind that word, perhaps on the next line, or else alone on one. Each that is given has to be
+// "PASS".
+bool saysPass(std::string_view reply) {
+  static const RE2 named(
+      R"((?im)^[\W_]*(?:(?:here|this|is|s|my|the|final|overall|review)[\W_]+)*(?:verdict|result:)[\W_]*(?:is[\W_]+)?)"
+      R"((pass.*|must.?fix|needs.?fix|fail|reject))");
+  static const RE2 alone(R"((?im)^[\W_]*(pass(?:ed|es review)?[\W_]*$|must.?fix|needs.?fix|fail|reject))");
+  static const RE2 pass(R"((?is)pass(?:ed|es review)?\s*(?:$|with\b.*|[^\w\s/].*))");  // no "PASS if" or "PASS/FAIL"
+  for (const auto* verdict : {&named, &alone}) {
+    int given = 0, passed = 0;
+    std::string said;
+    for (re2::StringPiece rest(reply); RE2::FindAndConsume(&rest, *verdict, &said); ++given) {
+      passed += RE2::FullMatch(said, pass);
+    }
+    if (given > 0) return passed == given;
+  }
+  return false;
 }
 
 }  // namespace
@@ -100,25 +101,27 @@ ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& fo
 
 ReviewResult runLifecycleReview(Roles& roles, const Context& context, const RoleTask& task, std::string_view diff,
                                 const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
-  auto input = [&](const std::vector<RoleSkill>& all) { return reviewContext(diff, criteria, all); };
-  return runLifecycleJudgement(roles, context, task, reviewInstructions, input, skills);
+  auto input = [&](const std::vector<RoleSkill>& all) { return reviewContext(criteria, all); };
+  return runLifecycleJudgement(roles, context, task, reviewInstructions, input, diff, skills);
 }
 
 ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const RoleTask& task,
                                    const std::string& instructions,
                                    std::function<std::string(const std::vector<RoleSkill>& skills)> input,
-                                   const std::vector<RoleSkill>& skills) {
+                                   std::string_view diff, const std::vector<RoleSkill>& skills) {
   auto answer = roles.ask(context, task,
                           {.role = "review",
                            .instructions = instructions,
                            .input = std::move(input),
                            .inputHasSkills = true,
+                           .diff = diff,
                            .skills = skills,
                            .byAnother = true});
   ReviewResult result{.reviewer = answer.evidence.selectedProvider, .degraded = answer.evidence.degraded};
   if (answer.content) {
     result.findings = findingsIn(*answer.content, task.folder);
-    result.verdict = verdictOf(*answer.content, result.findings);
+    bool hasGrave = std::ranges::any_of(result.findings, [](auto& finding) { return finding.severity != "minor"; });
+    if (!hasGrave && saysPass(*answer.content)) result.verdict = "pass";
   } else {
     result.error = answer.content.error();
   }

@@ -36,11 +36,11 @@ ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& fo
 ReviewResult runLifecycleReview(Roles& roles, const Context& context, const RoleTask& task, std::string_view diff,
                                 const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills);
 
-// The same pipeline for any other bar. `input` gets all skills of the role, and has to show them.
+// The same pipeline for any other bar. `input` gets all skills of the role, and has to show them; the diff follows it.
 ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const RoleTask& task,
                                    const std::string& instructions,
                                    std::function<std::string(const std::vector<RoleSkill>& skills)> input,
-                                   const std::vector<RoleSkill>& skills);
+                                   std::string_view diff, const std::vector<RoleSkill>& skills);
 
 // One line for each, the gravest first.
 std::string summarizeFindings(std::vector<ReviewFinding> findings);

@@ -1,8 +1,8 @@
 #include "agents/roles/role_turn.h"
 
-#include "agents/roles/output_schema.h"
 #include "agents/roles/workspace_fingerprint.h"
 #include "runtime/open_turn.h"
+#include "runtime/plain_completion.h"
 
 namespace pelora::agents {
 
@@ -257,9 +257,10 @@ Result<std::string> RoleTurn::answer() {
   }
   if (text::isBlank(content_)) return fail("lifecycle runtime completed without output");
   if (request_.schema.empty()) return std::move(content_);
-  auto valid = validateLifecycleStructuredOutput(request_.schema, content_);
-  if (!valid) return failAt("invalid_structured_output", valid.error());
-  return std::move(content_);
+  const auto json = runtime::jsonIn(content_);
+  bool isJSON = json::Reader(json).skip() == json;
+  if (!isJSON) return failAt("invalid_structured_output", Error("lifecycle runtime returned invalid JSON"));
+  return std::string(json);
 }
 
 void RoleTurn::verifyWorkspace(const std::string& before, Duration patience, Result<std::string>& answer) {

@@ -3,7 +3,9 @@
 #include "agents/access/agent_facts.h"
 #include "agents/adapters/coding_agent.h"
 #include "agents/roles/role_turn.h"
+#include "agents/runs/run_patch.h"
 #include "runtime/protocol/display_text.h"
+#include "runtime/turn_request.h"
 
 namespace pelora::agents {
 
@@ -82,6 +84,11 @@ Result<std::string> Roles::answer(const Context& context, const RoleTask& task, 
     TRY(at("skill_resolution", validateRenderedLifecycleSkills(request.input, required)));
   } else {
     request.instructions = roleInstructions(question.instructions, skills);
+  }
+  if (question.diff) {
+    auto room = runtime::roomFor(selection.provider.instance, {.modelID = selection.modelID, .input = request.input});
+    request.input +=
+        question.diff->empty() ? "(empty diff - the agent produced no changes)" : patchWithin(room, *question.diff);
   }
   return completeLifecycle(bridge_, store_, context, request, evidence);
 }

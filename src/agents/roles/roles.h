@@ -25,6 +25,8 @@ struct RoleQuestion {
   // What the model is to look at. The skills are those of the profile, then `skills` as far as there is room.
   std::function<std::string(const std::vector<RoleSkill>& skills)> input;
   bool inputHasSkills = false;
+  // Of the work that is judged: stands behind the input, as far as the model has room for it.
+  std::optional<std::string_view> diff = {};
   std::string schema = {};             // of the JSON that it must answer with; none for free text
   std::vector<RoleSkill> skills = {};  // the caller's own
   bool byAnother = false;              // rather not by the task's own program, whose work it judges

@@ -1,5 +1,8 @@
 #include "agents/runs/run_patch.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/project_commands.h"
@@ -10,6 +13,8 @@
 namespace pelora::agents {
 
 namespace {
+
+constexpr std::string_view nextFile = "\ndiff --git ";
 
 constexpr std::initializer_list<const char*> withoutLockFiles = {
     ":(top,exclude)*.lock",
@@ -41,12 +46,21 @@ Finished diffOfBinaries(const Config& config, const Context& context, const fs::
 
 // Takes files that aren't in UTF-8 from the binary patch.
 std::string withoutOtherEncodings(const std::string& patch, const std::string& binary) {
-  constexpr std::string_view next = "\ndiff --git ";
-  const auto texts = text::split(patch, next), others = text::split(binary, next);
+  const auto texts = text::split(patch, nextFile), others = text::split(binary, nextFile);
   if (texts.size() != others.size()) return binary;
   std::vector<std::string> files;
   for (std::size_t i = 0; i < texts.size(); ++i) files.emplace_back(text::isValid(texts[i]) ? texts[i] : others[i]);
-  return text::join(files, next);
+  return text::join(files, nextFile);
+}
+
+std::string withoutMiddle(std::string_view file, std::size_t most) {
+  if (file.size() <= most) return std::string(file);
+  auto head = text::cutBytes(file, most / 2);
+  auto tail = file.substr(text::cutBytes(file, file.size() - most / 2).size());
+  head = head.substr(0, head.rfind('\n'));
+  tail = tail.substr(tail.find('\n') + 1);
+  auto lines = std::ranges::count(file.substr(head.size(), file.size() - head.size() - tail.size()), '\n') - 1;
+  return fmt::format("{}\n[... {} lines are left out here ...]\n{}", head, lines, tail);
 }
 
 }  // namespace
@@ -78,9 +92,31 @@ Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, 
   arguments.insert(arguments.end(), withoutLockFiles.begin(), withoutLockFiles.end());
   auto diff = gitRun(context, repository, std::move(arguments));
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  // Of many files only the first are listed, so that the list doesn't push out the patch.
   auto files = TRY(answerOf(gitRun(context, repository, diffWith({"--stat=120,100,60", changes, "--"}))));
-  return files.empty() ? std::string() : fmt::format("{}\n{}\n", legible(diff.output), files);
+  return files.empty() ? std::string() : fmt::format("{}\n\n{}", files, legible(diff.output));
+}
+
+std::string patchWithin(std::size_t room, std::string_view patch) {
+  constexpr std::size_t leastOfFile = 500;  // less says nothing: rather some files are missing
+  if (patch.size() <= room) return std::string(patch);
+  const auto files = text::split(patch, nextFile);
+  std::vector<std::size_t> bySize(files.size());
+  std::iota(bySize.begin(), bySize.end(), 0);
+  std::ranges::stable_sort(bySize, {}, [&](auto i) { return files[i].size(); });
+  std::vector<std::string> shown(files.size());
+  auto left = files.size();
+  for (auto i : bySize) {  // what short files don't need is for the long ones
+    auto share = std::max(room / left, leastOfFile);
+    if (share > room) break;
+    shown[i] = withoutMiddle(files[i], share);
+    room -= std::min(room, shown[i].size());
+    --left;
+  }
+  std::erase(shown, "");
+  return fmt::format(
+      "(There is no room for all of this diff: {} files and the middle of long ones are left out. They "
+      "belong to the change all the same. Look them up if you can read files.)\n{}",
+      left, text::join(shown, nextFile));
 }
 
 }  // namespace pelora::agents

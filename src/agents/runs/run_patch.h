@@ -10,8 +10,12 @@ namespace pelora::agents {
 enum class PatchFor { reading, applying };
 Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use);
 
-// The same of one commit, for models. Lock files are left out. The list of changed files comes last, as models get the
-// end of a long patch. It is read in the user's repository, where the worktree's attributes don't count.
+// The same of one commit, for models: the list of changed files, then the patch without lock files. It is read in the
+// user's repository, where the worktree's attributes don't count.
 Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, const std::string& commit);
+
+// As much of it as a model has room for, in bytes. Long files lose their middle, so that each has its share, and it
+// says what is missing.
+std::string patchWithin(std::size_t room, std::string_view patch);
 
 }  // namespace pelora::agents

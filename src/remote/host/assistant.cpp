@@ -206,7 +206,7 @@ Result<std::string> Assistant::ask(const Context& context, const CommandReferenc
                                    const AssistantCompletePayload& payload) try {
   const auto whole = TRY(answers_.answer(context, command, payload));
   const bool isJSON = payload.responseFormat == "json";
-  const auto said = isJSON ? runtime::withoutFence(whole) : text::trim(whole);
+  const auto said = isJSON ? runtime::jsonIn(whole) : text::trim(whole);
   auto answer = sanitiseRemoteAssistantOutput(said);
   bool isSpoilt = isJSON && answer != said && !json::Value::accept(answer);
   if (isSpoilt) return fail("the answer isn't JSON any more once it is cut and cleaned");

@@ -1,12 +1,12 @@
 #include "remote/loop/phase_texts.h"
 
-#include "agents/worktrees/project_commands.h"
+#include "agents/runs/run_patch.h"
 
 namespace pelora::remote {
 
 namespace {
 
-constexpr std::size_t mostDiffLines = 600;
+constexpr std::size_t roomForDiff = 50'000;
 
 std::string resultLine(std::string_view what, const std::optional<agents::BuildCheckResult>& result) {
   if (!result) return {};
@@ -36,7 +36,7 @@ std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& phase, std::string_
     for (const auto& criterion : phase.criteria) spec += fmt::format("- {}\n", criterion);
     spec += "\n";
   }
-  if (!text::isBlank(diff)) spec += fmt::format("PULL REQUEST DIFF:\n{}\n", agents::tailLines(diff, mostDiffLines));
+  if (!text::isBlank(diff)) spec += fmt::format("PULL REQUEST DIFF:\n{}\n", agents::patchWithin(roomForDiff, diff));
   return spec;
 }
 

@@ -109,6 +109,23 @@ TEST_F(BuildLoopTest, EndsAtItsLimit) {
   EXPECT_EQ(report.testResult->output, "make test says");
 }
 
+TEST_F(BuildLoopTest, EndsWhenTheAgentHasNothingLeftToDo) {
+  unmetRounds = 9;
+  caps.maxIterations = 9;
+  ON_CALL(build, runAgent).WillByDefault([&](auto&) {
+    if (commits < 2) ++commits;
+    return Result<>();
+  });
+  EXPECT_EQ(run().iterations, 3);
+
+  judged = 9;  // now all is met, but the agent doesn't mend what the review has found
+  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{"major", "no test"}}}));
+  auto report = run();
+  EXPECT_EQ(report.iterations, 2);
+  EXPECT_EQ(report.reviewRemediations, 1);
+  EXPECT_EQ(report.checkOutcomes.size(), 1u);
+}
+
 TEST_F(BuildLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
   caps.maxIterations = 10;
   ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{"major", "no test"}}, .reviewer = "openai"}));

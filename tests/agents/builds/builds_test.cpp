@@ -136,6 +136,21 @@ TEST_F(BuildsTest, GoOnUntilTestsJudgeAndReviewAreContent) {
   EXPECT_THAT(roles.questions.back().input, AllOf(HasSubstr("+done"), HasSubstr("1 file changed")));
 }
 
+// Who asks for a review or an explanation gets no change. Only the judge can tell that from doing nothing.
+TEST_F(BuildsTest, MayEndWithAnAnswerInWords) {
+  agent.work = [](auto&, const TurnTask& task) {
+    task.output("main.cpp:3 is off by one.");
+    return Result<>();
+  };
+  auto asked = request();
+  asked.testCmd = "true";
+  auto run = build(asked);
+  EXPECT_EQ(run.state, RunState::done) << run.error;
+  EXPECT_THAT(toldOf(run), testing::EndsWith("off by one."));
+  ASSERT_EQ(roles.questions.size(), 1u) << "there is no change to review";
+  EXPECT_THAT(roles.questions[0].input, HasSubstr("main.cpp:3 is off by one.\n\nGIT DIFF:\n"));
+}
+
 TEST_F(BuildsTest, AreRefusedBeforeAnythingBegins) {
   struct Case {
     std::string_view change;

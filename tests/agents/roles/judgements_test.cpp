@@ -25,18 +25,23 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
                                                      {"c5", "CI passes"}};
   auto statuses = [&] {
     std::string all;
-    auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests");
+    auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests", "done");
     for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
     return all + (judgement.failure.empty() ? "judged" : "not judged");
   };
-  roles.answer = R"({"results":[{"id":"c1","status":"met","reason":" )" + task.folder.string() +
-                 R"(/seen "},{"id":"c9","status":"met"}]})";
-  EXPECT_EQ(statuses(), "met seen, unmet no verdict, met handled au, met handled au, met handled au, judged");
+  roles.answer = R"({"results":[{"id":"c1","status":"MET ","reason":" )" + task.folder.string() +
+                 R"(/seen ","line":3},{"id":"c9"},{"id":" C2","status":"partially met"}]})";
+  EXPECT_EQ(statuses(), "met seen, unmet , met handled au, met handled au, met handled au, judged");
   EXPECT_THAT(roles.questions.at(0).input,
               HasSubstr("ACCEPTANCE CRITERIA:\nc1: Users can merge two contacts\nc2: The"));
-  roles.answer = fail("no model");
-  EXPECT_EQ(statuses(),
-            "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
+  roles.answer = R"({"results":[{"id":"c2","status":"met"}]})";
+  EXPECT_THAT(statuses(), testing::StartsWith("unmet no verdict, met , "));
+  for (Result<std::string> nothing :
+       {Result<std::string>(fail("no model")), {R"({"results":[]})"}, {R"([{"id":"c1"}])"}}) {
+    roles.answer = nothing;
+    EXPECT_EQ(statuses(),
+              "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
+  }
 }
 
 TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
@@ -70,7 +75,7 @@ TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
                         "Emergency contacts can be edited"};
   roles.answer = R"({"results":[]})";
   auto statusOf = [&](const char* text) {
-    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "").results.at(0).status;
+    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "", "").results.at(0).status;
   };
   for (const auto* text : steps) EXPECT_EQ(statusOf(text), "met") << text;
   for (const auto* text : work) EXPECT_EQ(statusOf(text), "unmet") << text;
@@ -81,7 +86,8 @@ TEST_F(JudgementsTest, CriteriaOfOneNameAreToldApart) {
   roles.answer = R"({"results":[{"id":"c1","status":"unmet","reason":""},{"id":"c2","status":"met","reason":""},)"
                  R"({"id":"c3","status":"unmet","reason":"no"},{"id":"c3","status":"met","reason":""}]})";
   std::string statuses;
-  for (auto& each : judgeCriteria(roles, context, task, "", criteria, "", "").results) statuses += each.status + " ";
+  for (auto& each : judgeCriteria(roles, context, task, "", criteria, "", "", "").results)
+    statuses += each.status + " ";
   EXPECT_EQ(statuses, "unmet met unmet ");
 }
 
@@ -93,7 +99,20 @@ TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
       {"VERDICT: PASS\n* [High] a leak\n• [nit] a name\n[blocker]", "must-fix",
        "[blocker] \n[major] a leak\n[minor] a name"},
       {"VERDICT: PASS\n- [ ] check it", "must-fix", "[major] check it"},
-      {"VERDICT: PASS, no must fix", "must-fix", ""},
+      {"VERDICT: PASS, no must fix", "pass", ""},
+      {"**VERDICT:** PASS\n\nNo must-fix issues found.\n- [x] tests", "pass", ""},
+      {"Here is my review.\n\n## Verdict\n\n✅ **Pass**\n\nThe change is small.", "pass", ""},
+      {"# Review\n\nPASS!\n\nVery good.", "pass", ""},
+      {"Final verdict: pass with minor notes.\n1. [nit] a name", "pass", "[minor] a name"},
+      {"VERDICT: PASS\n\n1. **[Blocker]** a leak", "must-fix", "[blocker] ** a leak"},
+      {"Here's my final verdict: **PASS**", "pass", ""},
+      {"I can't say VERDICT: PASS", "must-fix", ""},
+      {"Test result: PASS. But there is a leak.", "must-fix", ""},
+      {"VERDICT: PASS or MUST-FIX?", "must-fix", ""},
+      {"VERDICT: PASS if the tests are added", "must-fix", ""},
+      {"VERDICT: PASS\n\nOn second thought:\nVERDICT: MUST-FIX", "must-fix", ""},
+      {"## Names\nPASS\n## Safety\nMUST-FIX: a password", "must-fix", ""},
+      {"I can't say PASS", "must-fix", ""},
       {"It is fine. [] [x", "must-fix", ""},
       {"", "must-fix", ""},
   };

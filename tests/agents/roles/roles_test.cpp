@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/runs/run_patch.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "fakes/scripted_adapter.h"
@@ -41,15 +42,18 @@ class RoleTurnTest : public testing::Test {
     cloud.replace("/ai-agent-profile/resolve", answer);
   }
 
-  RoleAnswer ask(const std::string& role, const Context& context = {}) {
+  RoleAnswer ask(const std::string& role, const Context& context = {}, std::optional<std::string_view> diff = {}) {
     const RoleTask task{.account = accountOf(*bridge->config()),
                         .conversationID = 5,
                         .folder = workspace.path(),
                         .program = "codex",
                         .model = "codex-cli"};
-    return roles.ask(
-        context, task,
-        {.role = role, .instructions = "Be strict.", .input = [](auto&) { return "Is it done?"; }, .schema = schema});
+    return roles.ask(context, task,
+                     {.role = role,
+                      .instructions = "Be strict.",
+                      .input = [](auto&) { return "Is it done?"; },
+                      .diff = diff,
+                      .schema = schema});
   }
 
   std::string statusOf(const LifecycleStageEvidence& evidence) {
@@ -107,6 +111,47 @@ TEST_F(RoleTurnTest, TellsTheSchemaToThoseWhoKnowNone) {
   EXPECT_EQ(ask("plan").content.value_or("(failed)"), R"({"done":true})");
 }
 
+// A judge that sees only the end of a large change can't find what was asked for, nor a password in the first file.
+TEST_F(RoleTurnTest, AJudgeSeesSomethingOfEachFile) {
+  std::string diff = " a.cpp | 9 +\n";
+  for (int file = 0; file < 6; ++file) {
+    diff += fmt::format("\ndiff --git a/{0}.cpp b/{0}.cpp\n+first of {0}", file);
+    for (int line = 0; line < (file == 3 ? 9 : 250); ++line) diff += fmt::format("\n+  call(\"{}\", {});", file, line);
+    diff += fmt::format("\n+last of {}", file);
+  }
+  std::string seen;
+  auto show = [&](std::int64_t contextWindow) {
+    agent->instance.models = {{.id = "gpt-a", .contextWindow = contextWindow}};
+    agent->instance.capabilities.sessions = false;
+    agent->then([&](Stage& stage) {
+      seen = stage.request.input;
+      stage.say("Sure!\n```json\n{\"done\":true, \"more\": 1}\n```");
+      stage.status("completed");
+    });
+    return ask("judge", {}, diff).content.value_or("(failed)");
+  };
+  EXPECT_EQ(show(32'000), R"({"done":true, "more": 1})");
+  EXPECT_EQ(seen, "Is it done?" + diff);
+
+  show(8'192);
+  EXPECT_LT(seen.size(), 2 * 8'192 + 600);
+  EXPECT_GT(seen.size(), 2 * 8'192 - 600);
+  auto says = [&](const std::string& text) { return seen.find(text) != std::string::npos; };
+  for (int file = 0; file < 6; ++file) {
+    EXPECT_TRUE(says(fmt::format("+first of {}\n", file)) && says(fmt::format("+last of {}", file))) << file;
+  }
+  EXPECT_TRUE(says(": 0 files and the middle of long ones are left out"));
+  EXPECT_TRUE(says("\n+  call(\"0\", 87);\n[... 78 lines are left out here ...]\n+  call(\"0\", 166);\n"));
+}
+
+TEST(RunPatch, OfVeryManyFilesSomeAreLeftOut) {
+  std::string patch;
+  for (int file = 0; file < 500; ++file) patch += fmt::format("\ndiff --git a/{}\n+{}", file, std::string(200, 'x'));
+  auto shown = patchWithin(10'000, patch);
+  EXPECT_LT(shown.size(), 10'500u);
+  EXPECT_THAT(shown, testing::HasSubstr(": 453 files and"));
+}
+
 TEST_F(RoleTurnTest, FailsWithTheStageAndLeavesNothingBehind) {
   Context impatient;
   struct Case {
@@ -126,6 +171,11 @@ TEST_F(RoleTurnTest, FailsWithTheStageAndLeavesNothingBehind) {
       {"invalid_structured_output: lifecycle runtime returned invalid JSON",
        [](Stage& stage) {
          stage.say("It is done.");
+         stage.status("completed");
+       }},
+      {"invalid_structured_output: lifecycle runtime returned invalid JSON",
+       [](Stage& stage) {
+         stage.say(R"({"done":true} No, wait: {"done":false})");
          stage.status("completed");
        }},
       {"runtime: no credit",

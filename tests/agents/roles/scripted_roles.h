@@ -18,7 +18,7 @@ class ScriptedRoles : public Roles {
       : Roles(bridge, store, adapters, skills) {}
 
   RoleAnswer askOnce(const Context&, const RoleTask&, const RoleQuestion& question) override {
-    auto input = question.input(question.skills);
+    auto input = question.input(question.skills).append(question.diff.value_or(""));
     questions.push_back({question.role, question.instructions, input, question.schema});
     auto own = answers.find(question.role);
     auto answer = own == answers.end() ? this->answer : own->second;
