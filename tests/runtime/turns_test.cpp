@@ -133,8 +133,19 @@ TEST_F(TurnsTest, TellsTheAgentWhatItNeeds) {
 
   // A model without tools gets what it can't look up.
   agent->instance.capabilities = {.textOutput = true};
-  agent->then(listen);
-  EXPECT_EQ(take(daemon.admit(R"(,"toolProfile":"chat:general")")).back(), "done completed");
+  cloud.setDocuments({{.id = 5, .title = "House", .body = "The boiler is repaired by Ann."}});
+  daemon.wiki.sync(Context());
+  agent->then(listen).then(listen);
+  auto chat = daemon.admit(R"(,"toolProfile":"chat:general")");
+  EXPECT_EQ(take(chat, "r1", R"(,"input":"Who repairs the boiler?")").back(), "done completed");
+  take(chat, "r2", R"(,"input":"By when?")");
+  ASSERT_EQ(got.size(), 4u);
+  EXPECT_EQ(got[3].instructions, got[2].instructions);
+  EXPECT_THAT(got[3].input, testing::StartsWith("Conversation so far:\n\nUser: Who repairs the boiler?\n\nAssistant: "
+                                                "Hi\n\nUser: The user's wiki at a glance:\n"));
+  EXPECT_THAT(got[3].input,
+              testing::HasSubstr("The boiler is repaired by Ann.\n\n---\n\nThe user's message:\n\nBy when?"))
+      << "which finds nothing by itself";
   EXPECT_EQ(got[2].toolProfileID, "");
   EXPECT_EQ(got[2].profile, "chat");
   EXPECT_EQ(got[2].permissionPosture, "auto");
