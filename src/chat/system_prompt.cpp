@@ -96,7 +96,7 @@ AssembledMessages assembleMessages(wiki::Wiki& wiki, Skills& skills, const Conte
   for (const auto& message : messages) {
     auto peeked = peek(message);
     if (peeked.role == "user") {
-      before = fmt::format("{} {}", question, text::cutBytes(before, enoughBefore));
+      before = question + ' ' + before;
       question = text::trimmed(peeked.text());
       place = others.size();
     }

@@ -97,9 +97,9 @@ std::string_view stemOf(std::string_view word) {
 
 // Where a text has the rarest words of a query close together. The search's own snippet counts "bis" like "Attest".
 std::size_t placeOf(std::string_view query, const std::string& text) {
-  constexpr std::size_t shortestWord = 3, close = 200;  // bytes
-  std::map<std::size_t, double> found;                  // the weights of words by where they are
-  for (auto word : text::split(query, " ")) {
+  constexpr std::size_t longestQuery = 500, shortestWord = 3, close = 200;  // bytes
+  std::map<std::size_t, double> found;                                      // the weights of words by where they are
+  for (auto word : text::split(text::cutBytes(query, longestQuery), " ")) {
     word = stemOf(word);
     if (word.size() < shortestWord) continue;
     std::vector<std::size_t> places;

@@ -39,7 +39,6 @@ struct Grounding {
 // asked before, the last question first, without which "and by when?" finds nothing.
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
                               int contextSize = 0, const std::string& before = {});
-inline constexpr std::size_t enoughBefore = 200;  // bytes, as a search takes little
 
 // Stands between that text and the question. Both belong behind the conversation: what a model's server has read, it
 // reads anew from the first place on that has changed.

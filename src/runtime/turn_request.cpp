@@ -22,22 +22,17 @@ std::string profileOf(std::string_view feature) {
   return feature == "workflow" ? "automation" : "chat";
 }
 
-// The user's last messages, the latest first: as much as a search takes.
-Result<std::string> questionsBefore(const Context& context, Store& store, const Admission& at) {
-  std::string questions;
-  auto take = [&](const EventEnvelope& message) {
-    if (message.data.role == "user") questions += message.data.text + ' ';
-    return questions.size() < chat::enoughBefore;
-  };
-  TRY(store.readMessages(context, at.account, at.sessionID, 0, Stretch().before, take));
-  return questions;
-}
-
 // For a model without tools, which can't look anything up.
 Result<std::string> wikiContext(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
                                 std::string_view question, bool isLocal) {
+  constexpr std::size_t enough = 200;
+  std::string before;
+  auto take = [&](const EventEnvelope& message) {
+    if (message.data.role == "user") before += message.data.text + ' ';
+    return before.size() < enough;
+  };
+  TRY(store.readMessages(context, at.account, at.sessionID, 0, Stretch().before, take));
   auto contextSize = isLocal ? models::chooseContextSize(0, wiki.bridge().config()->localModelCtxSize) : 0;
-  auto before = TRY(questionsBefore(context, store, at));
   return chat::buildGroundingFloor(wiki, context, question, false, contextSize, before).text;
 }
 

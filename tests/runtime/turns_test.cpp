@@ -169,13 +169,22 @@ TEST_F(TurnsTest, TellsAsMuchOfTheConversationAsThereIsRoomFor) {
   EXPECT_GT(told.size(), 100'000u);
 
   for (int i = 0; i < 9; ++i) {
-    agent->then([](Stage& stage) { stage.say(std::string(1000, 'b')); });
+    agent->then([i](Stage& stage) { stage.say(std::to_string(i) + std::string(1000, 'b')); });
     take(session, fmt::format("again {}", i));
   }
   take(session, "r4", R"(,"modelId":"small")");
   told = agent->told().back();
   EXPECT_THAT(told, testing::StartsWith("start: Conversation so far:\n\n(This isn't all of it"));
   EXPECT_THAT(told.size(), testing::AllOf(testing::Gt(6000u), testing::Lt(8500u)));
+
+  // A local model's server reads all anew when the beginning has changed.
+  std::set<std::string> beginnings;
+  for (int i = 0; i < 9; ++i) {
+    agent->then([i](Stage& stage) { stage.say(std::to_string(i) + std::string(1000, 'c')); });
+    take(session, fmt::format("small {}", i), R"(,"modelId":"small")");
+    beginnings.insert(agent->told().back().substr(0, 1000));
+  }
+  EXPECT_LE(beginnings.size(), 4u);
 }
 
 TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
