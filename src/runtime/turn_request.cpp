@@ -58,6 +58,7 @@ std::string either(const std::string& first, const std::string& second) {
 // token has three.
 std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& request) {
   auto model = std::ranges::find(instance.models, request.modelID, &ModelDescriptor::id);
+  // One that is left open may be any; those of this machine have about the same room.
   if (request.modelID.empty() && !instance.capabilities.sessions) model = instance.models.begin();
   auto tokens = model == instance.models.end() ? 0 : model->contextWindow;
   // All agents' usual models have so much. Who keeps no session gets everything with each message.
