@@ -141,7 +141,8 @@ class ChatRoom {
   wiki::Wiki wiki{*bridge, {}, &models};
   chat::Answers answers{*bridge};
   Toolbox toolbox{*bridge};
-  chat::LocalChat chat{*bridge, toolbox, wiki, models, answers};
+  chat::Skills skills{*bridge};
+  chat::LocalChat chat{*bridge, toolbox, wiki, skills, models, answers};
   http::RouteTable routes;
   http::Server server{http::guarded(routes)};
 };
@@ -217,7 +218,7 @@ void measurePrompt(ChatRoom& room, int documents) {
     chat::Messages messages;
     chat::add(messages, {.role = "user", .content = question});
     for (bool useTools : {true, false}) {
-      chat::assembleMessages(room.wiki, Context(), messages, {.useTools = useTools});
+      chat::assembleMessages(room.wiki, room.skills, Context(), messages, {.useTools = useTools});
     }
   });
   report(fmt::format("system prompt with {} documents", documents), fmt::format("{:.2f} ms", floor),

@@ -157,7 +157,7 @@ Result<LastAnswer> LocalChat::withOrWithoutTools(const std::string& model,
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
   const SignedInAs asker(sessionOf(*bridge_.config()));
-  auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
+  auto [messages, sources] = assembleMessages(wiki_, skills_, context, question.messages,
                                               {.useTools = useTools,
                                                .disableGrounding = question.disableGrounding,
                                                .contextSize = question.server.contextSize});

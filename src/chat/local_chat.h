@@ -18,11 +18,12 @@ namespace pelora::chat {
 class LocalChat {
  public:
   // `longestAnswer` includes the time in which the model answers somebody else.
-  LocalChat(Bridge& bridge, const Toolbox& toolbox, wiki::Wiki& wiki, models::Models& models, Answers& answers,
-            Duration longestAnswer = 900s)
+  LocalChat(Bridge& bridge, const Toolbox& toolbox, wiki::Wiki& wiki, Skills& skills, models::Models& models,
+            Answers& answers, Duration longestAnswer = 900s)
       : bridge_(bridge),
         toolbox_(toolbox),
         wiki_(wiki),
+        skills_(skills),
         models_(models),
         answers_(answers),
         longestAnswer_(longestAnswer) {}
@@ -62,6 +63,7 @@ class LocalChat {
   Bridge& bridge_;
   const Toolbox& toolbox_;
   wiki::Wiki& wiki_;
+  Skills& skills_;
   models::Models& models_;
   Answers& answers_;
   const Duration longestAnswer_;

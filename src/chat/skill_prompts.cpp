@@ -60,23 +60,29 @@ std::vector<SkillPointer> onDemand(const SkillsByKey& skills) {
   return chosen;
 }
 
-std::vector<SkillPointer> alwaysOn(Skills& skills, const Context& context) {
+std::vector<SkillPointer> alwaysOn(const SkillsByKey& skills) {
   std::vector<SkillPointer> chosen;
-  for (const auto& [key, skill] : skills.awaitAlwaysOn(context)) {
+  for (const auto& [key, skill] : skills) {
     if (skill->alwaysOn()) chosen.push_back(skill);
   }
   return chosen;
 }
 
-// Empty where they are what the agent knows already.
-std::string instructionsOf(Bridge& bridge, std::vector<SkillPointer> given, std::string& known) {
-  if (given.empty()) return {};  // perhaps they only haven't arrived
+std::string textOf(const std::vector<SkillPointer>& given) {
+  if (given.empty()) return {};
   std::string text(introduction);
   for (const auto& skill : given) {
     text += fmt::format("\n---\n\n## {}\n\n", skill->displayName());
     if (!skill->description.empty()) text += fmt::format("_{}_\n\n", skill->description);
     text.append(text::trim(skill->body)) += '\n';
   }
+  return text;
+}
+
+// Empty where they are what the agent knows already.
+std::string instructionsOf(Bridge& bridge, std::vector<SkillPointer> given, std::string& known) {
+  auto text = textOf(given);
+  if (text.empty()) return {};  // perhaps they only haven't arrived
   auto before = std::exchange(known, toHex(sha256(text)).substr(0, 16));
   if (known == before) return {};
   reportDeliveries(bridge, std::move(given), "mcp-instructions");
@@ -87,7 +93,7 @@ std::string instructionsOf(Bridge& bridge, std::vector<SkillPointer> given, std:
 std::string serverInstructions(Skills& skills, const Context& context) {
   auto& bridge = skills.bridge();
   if (!bridge.onlyFor().isNobody()) return {};
-  auto given = alwaysOn(skills, context);
+  auto given = alwaysOn(skills.awaitAlwaysOn(context));
   if (given.empty()) return {};
   auto installed = installedSkills(context, accountOf(*bridge.config()));
   std::erase_if(given, [&](const auto& skill) { return isInstalled(*skill, installed); });
@@ -155,9 +161,11 @@ std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::st
 }  // namespace
 
 std::string alwaysOnInstructions(Skills& skills, const Context& context, std::string& known) {
-  auto text = instructionsOf(skills.bridge(), alwaysOn(skills, context), known);
+  auto text = instructionsOf(skills.bridge(), alwaysOn(skills.awaitAlwaysOn(context)), known);
   return text.empty() ? text : text + "\n\n";
 }
+
+std::string alwaysOnText(Skills& skills) { return textOf(alwaysOn(skills.all())); }
 
 void addSkills(Toolbox& toolbox, Skills& skills) {
   skills.whenChanged([&] { toolbox.listChanged(); });

@@ -14,4 +14,7 @@ void addSkills(Toolbox& toolbox, Skills& skills);
 // gets them once, and anew when they have changed.
 std::string alwaysOnInstructions(Skills& skills, const Context& context, std::string& known);
 
+// For a model that has no session, and gets all of them with each question. May be empty.
+std::string alwaysOnText(Skills& skills);
+
 }  // namespace pelora::chat

@@ -1,6 +1,7 @@
 #include "chat/system_prompt.h"
 
 #include "base/text.h"
+#include "chat/skill_prompts.h"
 #include "wiki/wiki.h"
 
 namespace pelora::chat {
@@ -50,14 +51,6 @@ PeekedMessage peek(const json::Raw& message) {
   return json::decode<PeekedMessage>(message.text).value_or(PeekedMessage());
 }
 
-// The text of the user's last message; empty when there is none, or it isn't just text.
-std::string lastUserPlainText(const Messages& messages) {
-  for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
-    if (auto peeked = peek(*message); peeked.role == "user") return text::trimmed(peeked.text());
-  }
-  return {};
-}
-
 // The UTF-16 unit that is escaped there; 0 for anything else.
 unsigned escapedUnit(std::string_view json, std::size_t place) {
   unsigned unit = 0;
@@ -87,25 +80,42 @@ std::string resolveLocalChatBase(Bridge& bridge, const Context& context) {
   return body && !text::isBlank(*body) ? *body : std::string(builtInBase);
 }
 
-AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, const Messages& messages,
-                                   const PromptOptions& options) {
-  auto& bridge = wiki.bridge();
-  Grounding grounding;
-  if (!options.disableGrounding) {
-    grounding = buildGroundingFloor(wiki, context, lastUserPlainText(messages), options.useTools, options.contextSize);
-  }
-  auto prompt = resolveLocalChatBase(bridge, context);
-  if (options.useTools) prompt += toolGuidance;
-  if (!grounding.text.empty()) prompt += "\n\n" + grounding.text;
+std::string localInstructions(Skills& skills, const Context& context) {
+  auto text = resolveLocalChatBase(skills.bridge(), context);
+  auto always = alwaysOnText(skills);
+  return always.empty() ? text : text + "\n\n" + always;
+}
 
+AssembledMessages assembleMessages(wiki::Wiki& wiki, Skills& skills, const Context& context, const Messages& messages,
+                                   const PromptOptions& options) {
+  auto prompt = localInstructions(skills, context);
+  if (options.useTools) prompt += toolGuidance;
   Messages others;
+  std::string question, before;  // the user's last message, and those before it
+  std::size_t place = 0;
   for (const auto& message : messages) {
     auto peeked = peek(message);
+    if (peeked.role == "user") {
+      before = question + ' ' + before;
+      question = text::trimmed(peeked.text());
+      place = others.size();
+    }
     if (peeked.role != "system") {
       others.push_back(withoutHalfCharacters(message));
     } else if (auto text = peeked.text(); !text::isBlank(text)) {
       prompt += "\n\n" + text;
     }
+  }
+
+  Grounding grounding;
+  if (!options.disableGrounding) {
+    grounding = buildGroundingFloor(wiki, context, question, options.useTools, options.contextSize, before);
+  }
+  if (!grounding.text.empty() && question.empty()) {  // a picture, perhaps
+    prompt += "\n\n" + grounding.text;
+  } else if (!grounding.text.empty()) {
+    others[place].text = json::encode(
+        ChatMessage{.role = "user", .content = fmt::format("{}{}{}", grounding.text, questionHeading, question)});
   }
   AssembledMessages assembled{{}, std::move(grounding.sources)};
   add(assembled.messages, {.role = "system", .content = std::move(prompt)});

@@ -1,5 +1,7 @@
 #include "chat/wiki_grounding.h"
 
+#include <map>
+
 #include "base/text.h"
 #include "wiki/wiki.h"
 
@@ -7,10 +9,10 @@ namespace pelora::chat {
 
 namespace {
 
-constexpr int mostHits = 5, mostRecent = 5;
-constexpr std::size_t longestExcerpt = 1200;                                  // characters
-constexpr std::size_t longestTitle = 150;                                     // characters
-constexpr std::size_t spacesBudget = 1500, leanBudget = 1500, budget = 6000;  // bytes
+constexpr int mostHits = 5, mostOfEach = 3, mostRecent = 5;
+constexpr std::size_t longestExcerpt = 1200, longestPlace = 600, mostBefore = 200;  // characters
+constexpr std::size_t longestTitle = 150;                                           // characters
+constexpr std::size_t spacesBudget = 1500, leanBudget = 1500, budget = 6000;        // bytes
 
 std::string cutWithDots(std::string_view text, std::size_t most) {
   if (text::cutCharacters(text, most).size() == text.size()) return std::string(text);
@@ -68,20 +70,81 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
   return content;
 }
 
+// With the questions before it, without which it may not be understood; and alone, as it may be about something else.
+std::vector<std::string> queriesFor(const std::string& question, const std::string& before) {
+  if (question.empty() || text::isBlank(before)) return {question};
+  return {question + ' ' + before, question};
+}
+
+std::vector<wiki::DocRow> findDocuments(wiki::Wiki& wiki, const Context& context,
+                                        const std::vector<std::string>& queries) {
+  std::vector<wiki::DocRow> documents;
+  for (const auto& query : queries) {
+    auto hits = wiki.search(context, query, queries.size() == 1 ? mostHits : mostOfEach);
+    if (!hits) wiki.bridge().logf("[local-llm] grounding search failed: {}", hits.error().text());
+    for (auto& hit : std::move(hits).value_or(std::vector<wiki::DocRow>())) {
+      if (std::ranges::count(documents, hit.id, &wiki::DocRow::id) == 0) documents.push_back(std::move(hit));
+    }
+  }
+  return documents;
+}
+
+// The beginning of a word that other forms of it have, too.
+std::string_view stemOf(std::string_view word) {
+  word = word.substr(0, word.find_last_not_of(".,:;!?\")") + 1);
+  return text::cutBytes(word, std::max<std::size_t>(5, word.size() * 3 / 4));
+}
+
+// Where a text has the rarest words of a query close together. The search's own snippet counts "bis" like "Attest".
+std::size_t placeOf(std::string_view query, const std::string& text) {
+  constexpr std::size_t longestQuery = 500, shortestWord = 3, close = 200;  // bytes
+  std::map<std::size_t, double> found;                                      // the weights of words by where they are
+  for (auto word : text::split(text::cutBytes(query, longestQuery), " ")) {
+    word = stemOf(word);
+    if (word.size() < shortestWord) continue;
+    std::vector<std::size_t> places;
+    for (auto at = text.find(word); at != text.npos; at = text.find(word, at + 1)) places.push_back(at);
+    for (auto at : places) found[at] += 1.0 / double(places.size());
+  }
+  std::size_t best = 0;
+  double most = 0;
+  for (auto first = found.begin(); first != found.end(); ++first) {
+    double weight = 0;
+    for (auto next = first; next != found.end() && next->first < first->first + close; ++next) weight += next->second;
+    if (weight > most) best = first->first, most = weight;
+  }
+  return best;
+}
+
+// The paragraphs with the places that the queries are about, and then the beginning.
+std::string excerptOf(std::string_view text, const std::vector<std::string>& queries) {
+  std::string excerpt;
+  std::vector<std::size_t> shown = {0};
+  for (const auto& query : queries) {
+    auto place = placeOf(text::lower(query), text::lower(text));
+    auto before = text::cutBytes(text, place - std::min(place, mostBefore));
+    auto begin = std::max(before.size(), text.rfind('\n', place) + 1);
+    auto isShown = [&](std::size_t other) { return place >= other && place < other + longestPlace / 2; };
+    if (std::ranges::any_of(shown, isShown)) continue;
+    shown.push_back(begin);
+    excerpt += cutWithDots(text.substr(begin), longestPlace) + "\n\n";
+  }
+  return cutWithDots(excerpt.append(text), longestExcerpt);
+}
+
 }  // namespace
 
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
-                              int contextSize) {
+                              int contextSize, const std::string& before) {
   auto& bridge = wiki.bridge();
   if (bridge.config()->disableGrounding) return {};
   Grounding grounding{buildAmbientContext(bridge, context, contextSize), {}};
-  auto hits = wiki.search(context, text::trimmed(question), mostHits);
-  if (!hits) bridge.logf("[local-llm] grounding search failed: {}", hits.error().text());
-  auto documents = std::move(hits).value_or(std::vector<wiki::DocRow>());
+  const auto queries = queriesFor(text::trimmed(question), before);
+  auto documents = findDocuments(wiki, context, queries);
   for (auto& document : documents) {
     if (!lean) {
       auto whole = wiki::readDoc(bridge, context, document.id);
-      if (whole && !whole->bodyText.empty()) document.snippet = cutWithDots(whole->bodyText, longestExcerpt);
+      if (whole && !whole->bodyText.empty()) document.snippet = excerptOf(whole->bodyText, queries);
     }
     grounding.sources.push_back({.id = document.id,
                                  .title = document.title,

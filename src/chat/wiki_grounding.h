@@ -35,8 +35,13 @@ struct Grounding {
 
 // An overview of the wiki, and the documents that it has on the user's question; nothing where the user has switched
 // this off. `lean`, for a model that can read them by itself: only the places that match. What can't be read is left
-// out. `contextSize` is that of a local model, in tokens; 0 for one that has room for all.
+// out. `contextSize` is that of a local model, in tokens; 0 for one that has room for all. `before`: what the user has
+// asked before, the last question first, without which "and by when?" finds nothing.
 Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
-                              int contextSize = 0);
+                              int contextSize = 0, const std::string& before = {});
+
+// Stands between that text and the question. Both belong behind the conversation: what a model's server has read, it
+// reads anew from the first place on that has changed.
+inline constexpr std::string_view questionHeading = "\n\n---\n\nThe user's message:\n\n";
 
 }  // namespace pelora::chat

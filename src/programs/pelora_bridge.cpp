@@ -79,7 +79,7 @@ struct Daemon {
   agents::Broker broker{bridge};
   agents::Providers providers{bridge, launcher, models, builder, broker};
   runtime::Store store{bridge, storeKey};
-  runtime::Turns turns{bridge, store, providers, builder, wiki};
+  runtime::Turns turns{bridge, store, providers, builder, wiki, skills};
 
   // The agents' work on repositories, and chats with them.
   agents::ModelGateway gateway{bridge};
@@ -106,7 +106,7 @@ struct Daemon {
   remote::WorkLoop workLoop{bridge, phases};
 
   Toolbox toolbox{bridge};
-  chat::LocalChat localChat{bridge, toolbox, wiki, models, answers};
+  chat::LocalChat localChat{bridge, toolbox, wiki, skills, models, answers};
   Core core{bridge,
             {.atSignIn = {[this](bool newAccount) { renew(newAccount); }},
              .afterSignIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },

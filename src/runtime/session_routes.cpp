@@ -126,7 +126,7 @@ Result<> Turns::beginTurn(const Context& life, const Account& account, const std
   auto begin = [&]() -> Result<> {
     auto context = life.endingWith(wanted);
     auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
-    auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, body));
+    auto execution = TRY(executionRequest(context, wiki_, skills_, store_, at, session, provider.instance, body));
     TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
     announced->setProvider(std::move(provider));
     return runner_.begin(life, announced, std::move(execution));

@@ -1,5 +1,7 @@
 #include "runtime/turn_request.h"
 
+#include <bit>
+
 #include "base/text.h"
 #include "chat/agent_instructions.h"
 #include "chat/system_prompt.h"
@@ -21,19 +23,24 @@ std::string profileOf(std::string_view feature) {
 }
 
 // For a model without tools, which can't look anything up.
-std::string wikiContext(const Context& context, wiki::Wiki& wiki, std::string_view question, bool isLocal) {
-  auto& bridge = wiki.bridge();
-  auto contextSize = isLocal ? models::chooseContextSize(0, bridge.config()->localModelCtxSize) : 0;
-  auto text = chat::resolveLocalChatBase(bridge, context);
-  auto grounding = chat::buildGroundingFloor(wiki, context, question, false, contextSize);
-  return grounding.text.empty() ? text : text + "\n\n" + grounding.text;
+Result<std::string> wikiContext(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
+                                std::string_view question, bool isLocal) {
+  constexpr std::size_t enough = 200;
+  std::string before;
+  auto take = [&](const EventEnvelope& message) {
+    if (message.data.role == "user") before += message.data.text + ' ';
+    return before.size() < enough;
+  };
+  TRY(store.readMessages(context, at.account, at.sessionID, 0, Stretch().before, take));
+  auto contextSize = isLocal ? models::chooseContextSize(0, wiki.bridge().config()->localModelCtxSize) : 0;
+  return chat::buildGroundingFloor(wiki, context, question, false, contextSize, before).text;
 }
 
-std::string instructionsFor(const Context& context, wiki::Wiki& wiki, const Session& session,
+std::string instructionsFor(const Context& context, chat::Skills& skills, const Session& session,
                             const ProviderInstance& instance, const TurnBody& body) {
   std::string instructions(chat::localRuntimeToolInstruction(session.active().toolProfile));
   if (!instance.capabilities.tools) {
-    if (!instructions.empty()) instructions = wikiContext(context, wiki, body.input, instance.provider == "local");
+    if (!instructions.empty()) instructions = chat::localInstructions(skills, context);
   } else if (session.resourceType == "site") {
     instructions = chat::siteInstruction;
   } else if (session.resourceType == "design-system") {
@@ -80,8 +87,9 @@ std::string withoutMiddle(std::string_view text, std::size_t most) {
 
 }  // namespace
 
-Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
-                                          const Session& session, const ProviderInstance& instance, TurnBody body) {
+Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, chat::Skills& skills, Store& store,
+                                          const Admission& at, const Session& session, const ProviderInstance& instance,
+                                          TurnBody body) {
   const auto& segment = session.active();
   ExecutionRequest request{
       .requestID = body.requestID,
@@ -99,13 +107,16 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
       .permissionPosture = either(body.permissionPosture, either(segment.permissionPosture, "auto")),
       .resourceType = session.resourceType,
       .resourceRef = session.resourceRef,
-      .instructions = instructionsFor(context, wiki, session, instance, body),
+      .instructions = instructionsFor(context, skills, session, instance, body),
       .input = std::move(body.input),
       .attachments = std::move(body.attachments),
       .artifactRequest = body.artifactRequest,
       .toolProfileID = instance.capabilities.tools ? segment.toolProfile : "",
       .response = std::move(body.response),
       .service = at.account.service};
+  if (!instance.capabilities.tools && !chat::localRuntimeToolInstruction(segment.toolProfile).empty()) {
+    request.wikiContext = TRY(wikiContext(context, wiki, store, at, request.input, instance.provider == "local"));
+  }
   if (instance.capabilities.resume) request.resumeCursor = TRY(store.nativeSessionRef(context, at));
   return request;
 }
@@ -114,7 +125,8 @@ Result<std::string> earlierConversation(const Context& context, Store& store, co
                                         const std::string& sessionID, std::size_t room, Stretch stretch) {
   auto [after, before, isWhole] = stretch;
   std::vector<std::string> messages;
-  const auto longest = room / 4;
+  std::vector<std::uint64_t> places;  // of these
+  const auto longest = 2 * std::bit_floor(room / 4);
   auto take = [&](const EventEnvelope& message) {
     auto told = fmt::format("{}: {}\n\n", message.data.role == "user" ? "User" : "Assistant",
                             withoutMiddle(text::trim(message.data.text), longest));
@@ -123,9 +135,18 @@ Result<std::string> earlierConversation(const Context& context, Store& store, co
     if (told.size() > room) return isWhole = false;
     room -= told.size();
     messages.push_back(std::move(told));
+    places.push_back(message.sequence);
     return true;
   };
   TRY(store.readMessages(context, account, sessionID, after, before, take));
+  // The server of a local model reads anew all that stands behind a change. So the beginning changes seldom, and in
+  // large steps.
+  if (!isWhole && !places.empty()) {
+    auto step = std::bit_ceil(places.front() - places.back()) / 4 + 1;
+    auto first = (places.back() + step - 1) / step * step;
+    while (places.back() < first) places.pop_back();
+    messages.resize(places.size());
+  }
   if (messages.empty() && isWhole) return "";
   std::ranges::reverse(messages);
   return fmt::format("{}{}{}User: ", earlierHeading, isWhole ? "" : leftOut, text::join(messages, ""));
@@ -140,14 +161,16 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   bool isKnown = !request.resumeCursor.empty() && last.segmentID == at.segmentID && last.effectStarted;
   Stretch unknown{.after = isKnown ? completed : 0, .before = turns.front().firstSequence - 1};  // what is said now
   auto room = roomFor(instance, request);
+  room -= std::min(room, request.wikiContext.size());
   // What the model has refused is told once more: it may have been a picture, or the session that was too long.
   auto refusals = std::ranges::count(turns, true, &Turn::refused);
   if (refusals > 1) unknown.before = completed + 1, unknown.isWhole = false, room >>= 2 * refusals;
 
-  auto conversation = TRY(earlierConversation(context, store, at.account, at.sessionID, room, unknown));
-  if (conversation.empty()) return request;
-  request.earlierConversation = conversation.size();
-  request.input = fmt::format("{}{}\n\nRespond to the most recent user message above.\n", conversation,
+  auto before = TRY(earlierConversation(context, store, at.account, at.sessionID, room, unknown));
+  if (!request.wikiContext.empty()) before.append(request.wikiContext) += chat::questionHeading;
+  if (before.empty()) return request;
+  request.earlierConversation = before.size();
+  request.input = fmt::format("{}{}\n\nRespond to the most recent user message above.\n", before,
                               either(request.input, namesOf(request.attachments)));
   return request;
 }

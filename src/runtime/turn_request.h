@@ -8,6 +8,9 @@
 
 #include "runtime/store.h"
 
+namespace pelora::chat {
+class Skills;
+}
 namespace pelora::wiki {
 class Wiki;
 }
@@ -41,8 +44,9 @@ struct TurnBody {
 };
 
 // What the client leaves open is as in the session. The instance is that of its active segment.
-Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
-                                          const Session& session, const ProviderInstance& instance, TurnBody body);
+Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, chat::Skills& skills, Store& store,
+                                          const Admission& at, const Session& session, const ProviderInstance& instance,
+                                          TurnBody body);
 
 // For what stands beside the request's input, such as what was said before, in bytes. Together they may take two thirds
 // of the model's context, in which a token has three.

@@ -13,11 +13,12 @@ namespace pelora::runtime {
 class Turns {
  public:
   Turns(Bridge& bridge, Store& store, Adapters& adapters, chat::BuilderTools& builder, wiki::Wiki& wiki,
-        TurnRunner::Limits limits = {})
+        chat::Skills& skills, TurnRunner::Limits limits = {})
       : bridge_(bridge),
         store_(store),
         adapters_(adapters),
         wiki_(wiki),
+        skills_(skills),
         synchronisation_(bridge, store),
         runner_(bridge, store, builder, limits) {}
 
@@ -57,6 +58,7 @@ class Turns {
   Store& store_;
   Adapters& adapters_;
   wiki::Wiki& wiki_;
+  chat::Skills& skills_;
   SessionSync synchronisation_;
   TurnRunner runner_;
   const Event leftTurnsAreLive_;  // the turns that an earlier bridge has left are in the list of live ones

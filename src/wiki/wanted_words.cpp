@@ -12,13 +12,19 @@ namespace {
 constexpr std::size_t longestQuery = 300;  // characters
 constexpr std::size_t mostWords = 16;
 
-// The index knows the endings of English words; these are English too.
+// English ones, of whose words the index also knows the endings, and German ones.
 constexpr std::string_view stopWords[] = {
-    "a",    "an",    "and",   "are",   "as",   "at",    "be",    "been", "by",    "can",    "could", "did",
-    "do",   "does",  "for",   "from",  "had",  "has",   "have",  "how",  "i",     "if",     "in",    "is",
-    "it",   "its",   "me",    "my",    "of",   "on",    "or",    "our",  "shall", "should", "so",    "that",
-    "the",  "their", "there", "these", "they", "this",  "those", "to",   "was",   "we",     "were",  "what",
-    "when", "where", "which", "who",   "whom", "whose", "why",   "will", "with",  "would",  "you",   "your"};
+    "a",       "an",      "and",     "are",  "as",     "at",     "be",      "been",  "by",   "can",   "could",
+    "did",     "do",      "does",    "for",  "from",   "had",    "has",     "have",  "how",  "i",     "if",
+    "in",      "is",      "it",      "its",  "me",     "my",     "of",      "on",    "or",   "our",   "shall",
+    "should",  "so",      "that",    "the",  "their",  "there",  "these",   "they",  "this", "those", "to",
+    "was",     "we",      "were",    "what", "when",   "where",  "which",   "who",   "whom", "whose", "why",
+    "will",    "with",    "would",   "you",  "your",   "auf",    "bei",     "bis",   "das",  "dem",   "den",
+    "der",     "des",     "die",     "ein",  "eine",   "einem",  "einen",   "einer", "es",   "für",   "gibt",
+    "haben",   "hat",     "ich",     "im",   "ist",    "kann",   "mit",     "muss",  "oder", "sich",  "sie",
+    "sind",    "um",      "und",     "uns",  "unser",  "unsere", "unseren", "von",   "wann", "warum", "welche",
+    "welchen", "welcher", "welches", "wer",  "werden", "wie",    "wir",     "wird",  "wo",   "zu",    "zum",
+    "zur"};
 
 bool isStopWord(std::string_view word) {
   return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), stopWords);

@@ -124,9 +124,10 @@ class ChatRoomTest : public testing::Test {
   fakes::TestBridge bridge{{wiki::schema()}, [&](Config& config) { config.apiBase = cloud.apiBase(); }};
   models::Models models{*bridge};
   wiki::Wiki wiki{*bridge, {}, &models};
+  Skills skills{*bridge};
   Answers answers{*bridge};
   Toolbox toolbox{*bridge};
-  LocalChat localChat{*bridge, toolbox, wiki, models, answers};
+  LocalChat localChat{*bridge, toolbox, wiki, skills, models, answers};
   http::RouteTable routes;
   http::Server server{http::guarded(routes)};
 };

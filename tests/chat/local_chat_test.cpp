@@ -171,7 +171,7 @@ TEST_F(ChatRoomTest, AnAnswerThatRunsOutOfTimeIsNotWhole) {
       if (!said.empty()) (void)fakes::sayText(reply, said);
       (void)goOn.pop(request.context);
     });
-    LocalChat hasty(*bridge, toolbox, wiki, models, answers, time);
+    LocalChat hasty(*bridge, toolbox, wiki, skills, models, answers, time);
     auto reply = fakes::call(hasty.room(), "POST", "/v1/chat/completions", question("7").body).body;
     EXPECT_THAT(reply, HasSubstr(R"(data: {"error":"The model took too long)"));
     EXPECT_THAT(reply, HasSubstr("data: [DONE]"));

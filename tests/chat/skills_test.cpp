@@ -10,6 +10,7 @@
 #include "base/secrets.h"
 #include "chat/installed_skills.h"
 #include "chat/skill_prompts.h"
+#include "chat/system_prompt.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud_skills.h"
 #include "fakes/patience.h"
@@ -269,6 +270,7 @@ TEST_F(SkillsTest, AnAgentsSessionGetsThemOnceAndWhenTheyHaveChanged) {
   service.set({{2, "tone", "", "", "Be brief.", "always_on", 2, "b"}});
   EXPECT_THAT(told(), testing::AllOf(testing::StartsWith("These have changed"), testing::HasSubstr("Be brief.")));
   EXPECT_EQ(cloud.calls(product::cloud::skillDeliveries, 2).size(), 2u) << "the service learns of what was told";
+  EXPECT_THAT(localInstructions(skills, context), testing::EndsWith("\n\nBe brief.\n")) << "models have no session";
 }
 
 TEST_F(SkillsTest, AreNotGivenTwiceWhenTheyAreInstalled) {

@@ -5,6 +5,7 @@
 
 #include "base/json_value.h"
 #include "base/text.h"
+#include "chat/skills.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
@@ -81,8 +82,9 @@ struct TurnsDaemon {
   AdapterRegistry adapters;
   chat::BuilderTools builder{*bridge};
   wiki::Wiki wiki{*bridge, {}};
+  chat::Skills skills{*bridge};
   Store store{*bridge, need(loadOrCreateKey(*bridge->config()))};
-  Turns turns{*bridge, store, adapters, builder, wiki, limits};
+  Turns turns{*bridge, store, adapters, builder, wiki, skills, limits};
   const Room room = turns.room();
 };
 

@@ -133,8 +133,19 @@ TEST_F(TurnsTest, TellsTheAgentWhatItNeeds) {
 
   // A model without tools gets what it can't look up.
   agent->instance.capabilities = {.textOutput = true};
-  agent->then(listen);
-  EXPECT_EQ(take(daemon.admit(R"(,"toolProfile":"chat:general")")).back(), "done completed");
+  cloud.setDocuments({{.id = 5, .title = "House", .body = "The boiler is repaired by Ann."}});
+  daemon.wiki.sync(Context());
+  agent->then(listen).then(listen);
+  auto chat = daemon.admit(R"(,"toolProfile":"chat:general")");
+  EXPECT_EQ(take(chat, "r1", R"(,"input":"Who repairs the boiler?")").back(), "done completed");
+  take(chat, "r2", R"(,"input":"By when?")");
+  ASSERT_EQ(got.size(), 4u);
+  EXPECT_EQ(got[3].instructions, got[2].instructions);
+  EXPECT_THAT(got[3].input, testing::StartsWith("Conversation so far:\n\nUser: Who repairs the boiler?\n\nAssistant: "
+                                                "Hi\n\nUser: The user's wiki at a glance:\n"));
+  EXPECT_THAT(got[3].input,
+              testing::HasSubstr("The boiler is repaired by Ann.\n\n---\n\nThe user's message:\n\nBy when?"))
+      << "which finds nothing by itself";
   EXPECT_EQ(got[2].toolProfileID, "");
   EXPECT_EQ(got[2].profile, "chat");
   EXPECT_EQ(got[2].permissionPosture, "auto");
@@ -158,13 +169,22 @@ TEST_F(TurnsTest, TellsAsMuchOfTheConversationAsThereIsRoomFor) {
   EXPECT_GT(told.size(), 100'000u);
 
   for (int i = 0; i < 9; ++i) {
-    agent->then([](Stage& stage) { stage.say(std::string(1000, 'b')); });
+    agent->then([i](Stage& stage) { stage.say(std::to_string(i) + std::string(1000, 'b')); });
     take(session, fmt::format("again {}", i));
   }
   take(session, "r4", R"(,"modelId":"small")");
   told = agent->told().back();
   EXPECT_THAT(told, testing::StartsWith("start: Conversation so far:\n\n(This isn't all of it"));
   EXPECT_THAT(told.size(), testing::AllOf(testing::Gt(6000u), testing::Lt(8500u)));
+
+  // A local model's server reads all anew when the beginning has changed.
+  std::set<std::string> beginnings;
+  for (int i = 0; i < 9; ++i) {
+    agent->then([i](Stage& stage) { stage.say(std::to_string(i) + std::string(1000, 'c')); });
+    take(session, fmt::format("small {}", i), R"(,"modelId":"small")");
+    beginnings.insert(agent->told().back().substr(0, 1000));
+  }
+  EXPECT_LE(beginnings.size(), 4u);
 }
 
 TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {

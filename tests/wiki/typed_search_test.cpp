@@ -40,8 +40,11 @@ TEST_F(WikiTest, QuestionsFindThePageThatAnswersThem) {
   auto sample = fakes::readSampleWiki(SAMPLE_WIKI).value();
   std::vector<Document> documents;
   for (auto& made : sample.documents) documents.push_back({.id = made.id, .title = made.title, .body = made.body});
+  documents.push_back(page(9998, "Website für Weber Optik", "Wir nehmen 87 Euro."));
+  documents.push_back(page(9999, "Einkauf bei Brandt", "Eine Anfrage von Weber Optik."));
   sync(documents);
   const std::pair<const char*, const char*> questions[] = {
+      {"Was kostet eine Stunde bei Weber Optik?", "Website für Weber Optik"},
       {"who is on call", "On-call handbook"},
       {"who is on call this week?", "On-call handbook"},
   };

@@ -67,6 +67,7 @@ struct ExecutionRequest {
   std::string permissionPosture;  // the name of a PermissionPosture
   std::string resourceType, resourceRef;
   std::string instructions, input;
+  std::string wikiContext;  // what the wiki has on the input, for a model that can't look it up
   std::vector<AttachmentRef> attachments;
   std::optional<ArtifactGenerationRequest> artifactRequest;
   std::string toolProfileID;
@@ -111,6 +112,7 @@ struct ExecutionRequest {
     json("resourceRef", resourceRef, json::OmitEmpty);
     json("instructions", instructions, json::OmitEmpty);
     json("input", input, json::OmitEmpty);
+    json("wikiContext", wikiContext, json::OmitEmpty);
     json("attachments", attachments, json::OmitEmpty);
     json("artifactRequest", artifactRequest, json::OmitEmpty);
     json("toolProfileId", toolProfileID, json::OmitEmpty);
