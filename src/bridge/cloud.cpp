@@ -108,6 +108,8 @@ SignedInAs::SignedInAs(CloudSession session) : asker_(std::move(session)), forme
 
 SignedInAs::~SignedInAs() { asker = former_; }
 
+std::optional<CloudSession> SignedInAs::now() { return asker ? std::optional(*asker) : std::nullopt; }
+
 Result<CloudSession> signedIn(const Bridge& bridge, const Account& account) {
   auto session = signedIn(bridge);
   if (session && session->account == account) return session;

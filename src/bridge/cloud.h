@@ -53,6 +53,8 @@ class SignedInAs {
   SignedInAs(const SignedInAs&) = delete;
   SignedInAs& operator=(const SignedInAs&) = delete;
 
+  static std::optional<CloudSession> now();  // for another thread that goes on with the request
+
  private:
   const CloudSession asker_;
   const CloudSession* const former_;

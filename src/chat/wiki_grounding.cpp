@@ -73,7 +73,8 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
 // With the questions before it, without which it may not be understood; and alone, as it may be about something else.
 std::vector<std::string> queriesFor(const std::string& question, const std::string& before) {
   if (question.empty() || text::isBlank(before)) return {question};
-  return {question + ' ' + before, question};
+  constexpr std::size_t enough = 200;  // characters; a whole conversation would take the model for vectors too long
+  return {fmt::format("{} {}", question, text::cutCharacters(before, enough)), question};
 }
 
 std::vector<wiki::DocRow> findDocuments(wiki::Wiki& wiki, const Context& context,

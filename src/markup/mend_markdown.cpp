@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <utility>
 #include <vector>
 
 #include "base/text.h"
@@ -49,8 +50,16 @@ class SignMender {
 
   std::string mended() { return edited(source_, std::move(edits_)); }
 
-  void enterBlock(MD_BLOCKTYPE, void*) { begin_.reset(); }
-  void leaveBlock(MD_BLOCKTYPE) { begin_.reset(); }
+  void enterBlock(MD_BLOCKTYPE type, void*) {
+    begin_.reset();
+    if (type == MD_BLOCK_OL) outer_.push_back(outer_.empty() ? lastItem_ : std::exchange(lastItem_, 0));
+  }
+  void leaveBlock(MD_BLOCKTYPE type) {
+    begin_.reset();
+    if (type != MD_BLOCK_OL) return;
+    if (outer_.size() > 1) lastItem_ = outer_.back();
+    outer_.pop_back();
+  }
   void enterSpan(MD_SPANTYPE type, void* detail) {
     if (type != MD_SPAN_A) return;
     const auto& address = static_cast<MD_SPAN_A_DETAIL*>(detail)->href;
@@ -62,23 +71,29 @@ class SignMender {
 
   void text(MD_TEXTTYPE type, std::string_view text) {
     auto offset = placeIn(source_, text);
+    if (offset) mendDate(*offset, text);
     if (!offset || type != MD_TEXT_NORMAL) return;
     if (!begin_) begin_ = offset;
     if (!address_.ends_with(text)) escapeTildes(*offset, *offset + text.size());
     mendTable(*offset, text);
-    mendDate(*offset, text);
   }
 
  private:
   // Readers take "12. Mai" for an item of a list, and count on from the one before: "4. Mai".
   void mendDate(std::size_t offset, std::string_view text) {
-    static const RE2 item("(\\d+)\\. +$"),
-        month("^(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember)\\b");
-    auto before = source_.substr(0, offset).substr(offset - std::min<std::size_t>(offset, 10));
+    static const RE2 item("[ \\t>*+-]*(\\d+)\\. +"),
+        month(
+            "^(?:Jan(?:uary?)?|Jänner|Feb(?:ruary?)?|März?|Mrz|March|Apr(?:il)?|Mai|May|Jun[ei]?|Jul[iy]?|"
+            "Aug(?:ust)?|Sept?(?:ember)?|O[ck]t(?:ober)?|Nov(?:ember)?|De[cz](?:ember)?)\\b");
+    auto line = source_.substr(0, offset);
+    line.remove_prefix(line.rfind('\n') + 1);
+    re2::StringPiece before(line.data(), line.size());
     int number = 0;
-    if (!RE2::PartialMatch(before, item, &number)) return;
+    if (!RE2::Consume(&before, item, &number)) return;
     bool counts = number == std::exchange(lastItem_, number) + 1;
-    if (!counts && RE2::PartialMatch(text, month)) edits_.push_back({source_.rfind('.', offset), 0, "\\"});
+    if (!counts && before.empty() && RE2::PartialMatch(text, month)) {
+      edits_.push_back({source_.rfind('.', offset), 0, "\\"});
+    }
   }
 
   // Readers take "~5 (~6)" for struck text. Only "~~" is meant so.
@@ -110,7 +125,8 @@ class SignMender {
   std::string address_;  // of the link that is open
   std::vector<Edit> edits_;
   std::optional<std::size_t> begin_;  // of the paragraph
-  int lastItem_ = 0;
+  int lastItem_ = 0;                  // the number of a list's last item
+  std::vector<int> outer_;            // those of the lists around
 };
 
 // Goes through the paragraphs of a source and notes what is to be changed in it.

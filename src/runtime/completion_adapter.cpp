@@ -2,6 +2,7 @@
 
 #include "base/secrets.h"
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "bridge/diagnostic_text.h"
 #include "runtime/store.h"
 
@@ -28,6 +29,7 @@ class CompletionAdapter::Answer : public RunningTurn {
   const Context life;  // no event follows its end
   const Context work;  // may end earlier, when somebody stops it
   const ExecutionRequest request;
+  const std::optional<CloudSession> asker = SignedInAs::now();
   const std::shared_ptr<EventQueue> events = std::make_shared<EventQueue>(longestQueue);
   std::string said;
 
@@ -85,6 +87,8 @@ void CompletionAdapter::run(const Context& open, Answer& answer) {
     }
   } end{*this, answer};
   auto closed = open.onCancel([&] { answer.life.cancel(); });
+  std::optional<SignedInAs> asker;
+  if (answer.asker) asker.emplace(*answer.asker);
 
   answer.emit("status.changed", {.status = "running"});
   auto say = [&](std::string piece) { answer.say(std::move(piece)); };

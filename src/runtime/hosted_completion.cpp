@@ -80,7 +80,7 @@ Result<std::optional<UsageEvent>> completeRole(const Context& context, const Exe
 Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& request, Bridge& bridge,
                                            const Say& say) {
   if (request.cloudExecution) return completeRole(context, request, *request.cloudExecution, say);
-  auto session = sessionOf(*bridge.config());
+  auto session = TRY(signedIn(bridge));
   bool own = session.account == Account{request.service, request.tenantID, request.userID};
   // A role of a build may be for a colleague's task; whoever runs the build asks the service.
   if (!own && !request.isStructured()) return fail("somebody else has signed in");

@@ -64,7 +64,8 @@ std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& re
   // All agents' usual models have so much. Who keeps no session gets everything with each message.
   if (tokens <= 0) tokens = instance.capabilities.sessions ? 200'000 : 32'000;
   auto room = 2 * std::size_t(tokens);
-  return room - std::min(request.input.size(), room * 3 / 4);
+  auto taken = request.input.size() + (instance.capabilities.sessions ? 0 : request.instructions.size());
+  return room - std::min(taken, room * 3 / 4);
 }
 
 namespace {

@@ -12,22 +12,22 @@ namespace {
 constexpr std::size_t longestQuery = 300;  // characters
 constexpr std::size_t mostWords = 16;
 
-// English ones, of whose words the index also knows the endings, and German ones.
+// The index knows the endings of English words; these are English too.
 constexpr std::string_view stopWords[] = {
-    "a",       "an",      "and",     "are",  "as",     "at",     "be",      "been",  "by",   "can",   "could",
-    "did",     "do",      "does",    "for",  "from",   "had",    "has",     "have",  "how",  "i",     "if",
-    "in",      "is",      "it",      "its",  "me",     "my",     "of",      "on",    "or",   "our",   "shall",
-    "should",  "so",      "that",    "the",  "their",  "there",  "these",   "they",  "this", "those", "to",
-    "was",     "we",      "were",    "what", "when",   "where",  "which",   "who",   "whom", "whose", "why",
-    "will",    "with",    "would",   "you",  "your",   "auf",    "bei",     "bis",   "das",  "dem",   "den",
-    "der",     "des",     "die",     "ein",  "eine",   "einem",  "einen",   "einer", "es",   "für",   "gibt",
-    "haben",   "hat",     "ich",     "im",   "ist",    "kann",   "mit",     "muss",  "oder", "sich",  "sie",
-    "sind",    "um",      "und",     "uns",  "unser",  "unsere", "unseren", "von",   "wann", "warum", "welche",
-    "welchen", "welcher", "welches", "wer",  "werden", "wie",    "wir",     "wird",  "wo",   "zu",    "zum",
-    "zur"};
+    "a",    "an",    "and",   "are",   "as",   "at",    "be",    "been", "by",    "can",    "could", "did",
+    "do",   "does",  "for",   "from",  "had",  "has",   "have",  "how",  "i",     "if",     "in",    "is",
+    "it",   "its",   "me",    "my",    "of",   "on",    "or",    "our",  "shall", "should", "so",    "that",
+    "the",  "their", "there", "these", "they", "this",  "those", "to",   "was",   "we",     "were",  "what",
+    "when", "where", "which", "who",   "whom", "whose", "why",   "will", "with",  "would",  "you",   "your"};
+constexpr std::string_view germanStopWords[] = {
+    "auf",    "bei",     "bis",   "das",  "dem",   "den",    "der",     "des",     "die",     "ein", "eine",
+    "einem",  "einen",   "einer", "es",   "für",   "gibt",   "haben",   "hat",     "ich",     "im",  "ist",
+    "kann",   "mit",     "muss",  "oder", "sich",  "sie",    "sind",    "um",      "und",     "uns", "unser",
+    "unsere", "unseren", "von",   "wann", "warum", "welche", "welchen", "welcher", "welches", "wer", "werden",
+    "wie",    "wir",     "wird",  "wo",   "zu",    "zum",    "zur"};
 
-bool isStopWord(std::string_view word) {
-  return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), stopWords);
+bool isOneOf(std::string_view word, const auto& words) {
+  return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), words);
 }
 
 std::vector<std::string> wordsAndPhrases(std::string_view query) {
@@ -112,10 +112,13 @@ WantedWords wantedBy(std::string_view query) {
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
   auto parts = wordsAndPhrases(query);
+  auto isGerman = [](auto& part) { return isOneOf(part, germanStopWords); };
+  bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;  // unlike "MIT license" and "red hat"
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
     if (comesAgain) continue;
-    wanted.words.push_back({.whole = '"' + *part + '"', .isStopWord = isStopWord(*part), .terms = termsOf(*part)});
+    bool isStopWord = isOneOf(*part, stopWords) || (isInGerman && isGerman(*part));
+    wanted.words.push_back({.whole = '"' + *part + '"', .isStopWord = isStopWord, .terms = termsOf(*part)});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.

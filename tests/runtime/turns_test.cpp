@@ -350,8 +350,7 @@ TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
   std::vector<std::string> second;
   std::jthread next([&] { second = take(session, "r2"); });
   std::this_thread::sleep_for(20ms);
-  std::jthread again([&] { daemon.ask("POST", session + "/stop"); });
-  std::this_thread::sleep_for(20ms);
+  daemon.ask("POST", session + "/stop");
   auto lines = take(session, "r3");
   agent->goOn();
   next.join();

@@ -29,7 +29,10 @@ class Loop {
       report_.iterations = n;
       tell("iteration", "n", n, "max", caps_.maxIterations);
       deps_.beginIteration(report_);
-      if (!tryToIterate() || isStuck_) break;
+      if (!tryToIterate()) break;
+      if (!isStuck_) continue;
+      tell("warning", "message", "The agent has changed nothing more, so another iteration would end as this one.");
+      break;
     }
     if (context_.ended()) stopBuildReport(report_, context_);
     return std::move(report_);

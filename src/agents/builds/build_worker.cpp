@@ -183,9 +183,9 @@ std::function<bool(const Error& error)> BuildWorker::patience() {
     bool isHopeless = context_.ended() || stillAtWork_ || (asked == 0s && rateLimitSignal(error.text()) == "quota");
     if (isHopeless || !mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
     pause = std::min<Duration>(2 * pause, 5min);
-    trouble_ = text::onOneLine(error.text());
-    emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.", trouble_,
-                      timeOfDay(wait)));
+    auto said = text::onOneLine(error.text());
+    trouble_ = fmt::format("{}: {}", timeOfDay(0s), said);
+    emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.", said, timeOfDay(wait)));
     return context_.sleep(wait).has_value();
   };
 }
@@ -207,7 +207,7 @@ Result<Snapshot> BuildWorker::snapshot() {
 // After an iteration's first commit, new files are made by the project's commands. Lock files and the like are
 // committed, built programs aren't, unless git fails to tell them apart.
 Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
-  if (!saved_.commit.empty()) (void)excludeBuiltFiles(context, run_->record().folder());
+  (void)excludeBuiltFiles(context, run_->record().folder(), !saved_.commit.empty());
   return commitWorktree(bridge_, context, *run_, message);
 }
 

@@ -72,19 +72,21 @@ std::vector<ReviewFinding> findingsIn(std::string_view reply, const fs::path& fo
   return findings;
 }
 
-// The verdict stands behind that word, perhaps on the next line, or else alone on one. Each that is given has to be
-// "PASS".
+// All that stands behind the word is a verdict, perhaps on the next line; without it, "PASS" and the like alone on one.
+// Each that is given has to be "PASS", without a condition.
 bool saysPass(std::string_view reply) {
   static const RE2 named(
-      R"((?im)^[\W_]*(?:(?:here|this|is|s|my|the|final|overall|review)[\W_]+)*(?:verdict|result:)[\W_]*(?:is[\W_]+)?)"
-      R"((pass.*|must.?fix|needs.?fix|fail|reject))");
-  static const RE2 alone(R"((?im)^[\W_]*(pass(?:ed|es review)?[\W_]*$|must.?fix|needs.?fix|fail|reject))");
-  static const RE2 pass(R"((?is)pass(?:ed|es review)?\s*(?:$|with\b.*|[^\w\s/].*))");  // no "PASS if" or "PASS/FAIL"
+      R"((?im)^[\W_]*(?:(?:here|this|is|s|my|the|final|overall|review)[\W_]+)*verdict[\W_]*(?:is[\W_]+)?(\w.*))");
+  static const RE2 alone(
+      R"((?im)^[\W_]*(?:result:[\W_]*)?(pass(?:ed|es review)?[\W_]*$|must.?fix|needs.?fix|fail|reject))");
+  static const RE2 pass(R"((?is)pass(?:ed|es review)?\b.*)");
+  static const RE2 condition(
+      R"((?i)/|\b(?:but|or|if|once|after|until|unless|except|provided|with must.?fix)\b)");  // "PASS/FAIL"
   for (const auto* verdict : {&named, &alone}) {
     int given = 0, passed = 0;
     std::string said;
     for (re2::StringPiece rest(reply); RE2::FindAndConsume(&rest, *verdict, &said); ++given) {
-      passed += RE2::FullMatch(said, pass);
+      passed += RE2::FullMatch(said, pass) && !RE2::PartialMatch(said, condition);
     }
     if (given > 0) return passed == given;
   }

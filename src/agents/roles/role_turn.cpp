@@ -176,9 +176,7 @@ Result<> RoleTurn::admit() {
 Result<std::string> RoleTurn::work(const Context& context) {
   // Somebody else's sign-in is none for this task.
   bool needsSignIn = instance().location == "cloud" && !request_.selection.byService;
-  if (needsSignIn && accountOf(*bridge_.config()) != request_.task.account) {
-    return fail(errors::signInExpired, "somebody else has signed in");
-  }
+  if (needsSignIn) TRY(signedIn(bridge_, request_.task.account));
 
   auto wanted = context;
   if (auto limit = request_.profile.effectiveLimits.timeLimitSeconds) {

@@ -10,7 +10,7 @@ namespace pelora::agents {
 
 // For whom a role works, and on what.
 struct RoleTask {
-  Account account;  // its profiles, skills and models; once somebody else has signed in, the role can't run
+  Account account;  // its profiles, skills and models
   std::uint64_t conversationID = 0;
   runtime::LifecycleProfileDelegation delegation = {};
   fs::path folder;             // which the model may read, and must leave as it is

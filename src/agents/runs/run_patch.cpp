@@ -102,11 +102,11 @@ std::string patchWithin(std::size_t room, std::string_view patch) {
   const auto files = text::split(patch, nextFile);
   std::vector<std::size_t> bySize(files.size());
   std::iota(bySize.begin(), bySize.end(), 0);
-  std::ranges::stable_sort(bySize, {}, [&](auto i) { return files[i].size(); });
+  std::ranges::stable_sort(bySize, {}, [&](auto i) { return i == 0 ? 0 : files[i].size(); });  // with the list of all
   std::vector<std::string> shown(files.size());
   auto left = files.size();
   for (auto i : bySize) {  // what short files don't need is for the long ones
-    auto share = std::max(room / left, leastOfFile);
+    auto share = std::max(i == 0 ? room / 4 : room / left, leastOfFile);
     if (share > room) break;
     shown[i] = withoutMiddle(files[i], share);
     room -= std::min(room, shown[i].size());

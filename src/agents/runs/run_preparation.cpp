@@ -179,7 +179,8 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
     record.startCommit = commitOf(context, repository, base).value_or("");
     return !record.startCommit.empty();
   };
-  if (record.startCommit.empty() && !find()) {  // somebody may have pushed it since the last fetch
+  auto isNew = [&] { return commitOf(context, repository, "HEAD").value_or("?").empty(); };
+  if (record.startCommit.empty() && !find() && !isNew()) {  // somebody may have pushed it since the last fetch
     auto fetched = fetchAll(context, repository, signInFor(context, bridge, repository).value_or(Variables()));
     if (!find() && !fetched.succeeded()) {
       return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",

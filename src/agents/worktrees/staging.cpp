@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <array>
+
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
@@ -46,14 +48,18 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// Programs, libraries, object files and the like. Agents leave them behind where no `.gitignore` hides them.
+// Programs, object files and the like, which agents leave behind where no `.gitignore` hides them. A library may be what
+// was asked for.
 bool isCompiled(const fs::path& file) {
-  constexpr std::string_view beginnings[] = {"\177ELF", "!<arch>\n", "\xca\xfe\xba\xbe", "MZ\x90"};
+  constexpr std::string_view beginnings[] = {"\177ELF", "\xca\xfe\xba\xbe", "MZ\x90"};
+  const auto name = file.filename().string();
+  auto isNamed = [&](auto part) { return name.find(part) != name.npos; };
   Descriptor opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  char bytes[8] = {};
-  bool isRead = ::read(opened.number(), bytes, sizeof bytes) > 0;
+  char bytes[4] = {};
+  if (::read(opened.number(), bytes, sizeof bytes) <= 0) return false;
   auto begins = [&](auto beginning) { return std::string_view(bytes, sizeof bytes).starts_with(beginning); };
-  return isRead && (file.extension() == ".pyc" || std::ranges::any_of(beginnings, begins));
+  bool isLibrary = std::ranges::any_of(std::array{".so", ".dll", ".dylib"}, isNamed);
+  return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
 // New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
@@ -63,7 +69,7 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   std::string found, earlier;
   for (auto name : listedNames(listed)) {
     const auto changed = changeTime(checkout / name);
-    if (!changed || name.ends_with('/') || isCompiled(checkout / name)) continue;
+    if (!changed || name.ends_with('/')) continue;
     bool isNew = changed >= run.startedAt;
     (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }
@@ -229,7 +235,6 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
-  (void)excludeBuiltFiles(context, worktree, false);  // else they are committed
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);

@@ -35,7 +35,7 @@ Result<> stageInCheckout(const Context& context, const RunRecord& run, const Lef
 
 // Excludes new files that were built from this commit and all later ones: what a compiler has made or, when only build
 // commands have worked in the worktree since the last commit, all binary files.
-Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, bool onlyCommandsWorked = true);
+Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, bool onlyCommandsWorked);
 
 // Whether the worktree has uncommitted changes, except for files excluded by that. True if git fails.
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree);

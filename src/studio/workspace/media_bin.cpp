@@ -167,15 +167,25 @@ std::string numberedFileName(const std::string& name, int number) {
   return fmt::format("{} ({}){}", name.substr(0, dot), number, name.substr(dot));
 }
 
-Result<std::string> linkVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace) {
-  auto name = TRY(videoImportDestName(source));
-  auto lock = TRY(lockVideoWorkspace(context, workspace));
-  auto links = TRY(readVideoLinks(workspace));
-  auto present = std::find_if(links.begin(), links.end(), [&](auto& each) { return each.source == source; });
-  if (present != links.end()) return present->name;
-  links.push_back({.name = freeMediaName(workspace / "media", name, links), .source = source});
-  TRY_IN("could not save the link manifest", writeVideoLinks(workspace, links));
-  return links.back().name;
+std::vector<Result<std::string>> linkVideoImportSources(const Context& context, const std::vector<std::string>& sources,
+                                                        const fs::path& workspace) {
+  std::vector<Result<std::string>> names;
+  auto link = [&]() -> Result<> {
+    auto lock = TRY(lockVideoWorkspace(context, workspace));
+    auto links = TRY(readVideoLinks(workspace));
+    for (const auto& source : sources) {
+      auto present = std::find_if(links.begin(), links.end(), [&](auto& each) { return each.source == source; });
+      bool isNew = present == links.end();
+      names.push_back(isNew ? videoImportDestName(source) : present->name);
+      if (!isNew || !names.back()) continue;
+      names.back() = freeMediaName(workspace / "media", *names.back(), links);
+      links.push_back({.name = *names.back(), .source = source});
+    }
+    TRY_IN("could not save the link manifest", writeVideoLinks(workspace, links));
+    return {};
+  };
+  if (auto linked = link(); !linked) names.assign(sources.size(), fail(linked.error()));
+  return names;
 }
 
 void removeUnfinishedImports(const fs::path& workspace) {

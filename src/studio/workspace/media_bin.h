@@ -77,8 +77,9 @@ std::string numberedFileName(const std::string& name, int number);
 // Removes what killed processes have left of their imports, which may be as large as the footage.
 void removeUnfinishedImports(const fs::path& workspace);
 
-// Adds a file to the list, and gives its name there. One that is there already keeps it.
-Result<std::string> linkVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace);
+// Adds files to the list, and gives their names there. One that is there already keeps it.
+std::vector<Result<std::string>> linkVideoImportSources(const Context& context, const std::vector<std::string>& sources,
+                                                        const fs::path& workspace);
 
 // A new file in a folder of the workspace, such as "media", with that name or the next free one, which no link has
 // either. It gets the name when `fill` has written it. The result is the name.

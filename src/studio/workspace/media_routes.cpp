@@ -101,11 +101,15 @@ void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply
   std::vector<VideoImportResult> results;
   for (const auto& path : wanted->paths) {
     auto sources = collectVideoImportSources(request.context, path);
-    if (!sources) results.push_back(importResultOf(path, fail(sources.error())));
-    for (const auto& source : sources.value_or(std::vector<std::string>())) {
-      auto name = mode == "link" ? linkVideoImportFile(request.context, source, *workspace)
-                                 : copyVideoImportFile(request.context, source, *workspace, "media");
-      results.push_back(importResultOf(source, name));
+    if (!sources) {
+      results.push_back(importResultOf(path, fail(sources.error())));
+      continue;
+    }
+    std::vector<Result<std::string>> names;
+    if (mode == "link") names = linkVideoImportSources(request.context, *sources, *workspace);
+    for (std::size_t i = 0; i < sources->size(); ++i) {
+      if (mode != "link") names.push_back(copyVideoImportFile(request.context, (*sources)[i], *workspace, "media"));
+      results.push_back(importResultOf((*sources)[i], names[i]));
     }
   }
   http::writeJSON(reply, 200, results);

@@ -549,8 +549,9 @@ TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
   }
 }
 
-TEST_F(BuildsTest, CommitNoProgramsThatTheirCommandsHaveMade) {
+TEST_F(BuildsTest, CommitNoBuiltProgramsButWhatTheAgentAdds) {
   agent.work = [&](auto&, const TurnTask& task) {
+    for (auto name : {"tool", "scan.so"}) write(task.folder / name, std::string("\177ELF\0", 5));
     auto file = agent.tasks.size() == 1 ? "logo" : "code";
     return files::replace(task.folder / file, std::string("done\n\0", 6), 0644);
   };
@@ -559,7 +560,7 @@ TEST_F(BuildsTest, CommitNoProgramsThatTheirCommandsHaveMade) {
   auto run = build(wanted);
   EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(agent.tasks.size(), 2u);
-  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo"));
+  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo", "scan.so"));
   EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / "out/a b"));
 }
 

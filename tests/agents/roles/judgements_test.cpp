@@ -110,6 +110,8 @@ TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
       {"Test result: PASS. But there is a leak.", "must-fix", ""},
       {"VERDICT: PASS or MUST-FIX?", "must-fix", ""},
       {"VERDICT: PASS if the tests are added", "must-fix", ""},
+      {"VERDICT: PASS, but you must fix the SQL injection", "must-fix", ""},
+      {"VERDICT: REQUEST CHANGES\nTests:\nPASSED\nThe password has to go.", "must-fix", ""},
       {"VERDICT: PASS\n\nOn second thought:\nVERDICT: MUST-FIX", "must-fix", ""},
       {"## Names\nPASS\n## Safety\nMUST-FIX: a password", "must-fix", ""},
       {"I can't say PASS", "must-fix", ""},

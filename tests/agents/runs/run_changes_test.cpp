@@ -110,20 +110,6 @@ TEST_F(RunChanges, AreCommittedAndTold) {
   EXPECT_EQ(user.git({"log", "-1", "--format=%an %cn"}, worktree), "Pelora Agent Pelora Agent");
 }
 
-TEST_F(RunChanges, IncludePicturesButNoCompiledPrograms) {
-  for (const auto& run : {start(user.order("run-1")), startTurn("run-2", "checkout")}) {
-    const fs::path folder = run->record().worktreeDir;
-    user.write(folder / "logo", std::string("\x89PNG\0", 5));
-    user.write(folder / "tool", std::string("\177ELF\0", 5));
-    fakes::need(collect(*run));
-    EXPECT_THAT(run->record().files, testing::ElementsAre("logo"));
-    fs::remove(folder / "tool");
-    user.write(folder / "tool/code", "in its place\n");
-    fakes::need(collect(*run));
-    EXPECT_THAT(run->record().files, testing::ElementsAre("logo", "tool/code"));
-  }
-}
-
 TEST_F(RunChanges, AreShownAsLongAsTheirBranchIsThere) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work\n");

@@ -166,7 +166,7 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   user.write(worktrees / "run-2/notes", "the user's");
   user.write(worktrees / "run-1/node_modules/a", "made again");
   user.write(worktrees / "run-1/program", std::string(1, '\0'));  // built by the project's tests
-  fakes::need(excludeBuiltFiles(user.patience, worktrees / "run-1"));
+  fakes::need(excludeBuiltFiles(user.patience, worktrees / "run-1", true));
   auto phase = user.order("run-4");
   phase.localLoopRunID = 7;
   for (const auto& order : {phase, user.order("run-5")}) {

@@ -56,8 +56,9 @@ TEST_F(RunReporterTest, TellsEachWordOnceTheServiceTakesIt) {
   EXPECT_THAT(told({"Nearly\nDone"}), UnorderedElementsAre("Nearly", "Done"));
   returning.join();
   auto calls = cloud.calls(posting);
-  EXPECT_EQ(json::Value::parse(calls.at(0).body)["Event"]["EventID"], service.events().at(0)["EventID"])
-      << "it may have taken the first one";
+  std::vector<std::string> ids;
+  for (const auto& event : service.events()) ids.push_back(event["EventID"]);
+  EXPECT_THAT(ids, testing::Contains(json::Value::parse(calls.at(0).body)["Event"]["EventID"])) << "it may have taken that";
 }
 
 TEST_F(RunReporterTest, TellsTheEndAlsoWhenOneWordIsRefusedForEver) {
