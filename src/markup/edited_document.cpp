@@ -383,7 +383,10 @@ class Editing {
     if (kindOf(seen) == "tableCell") return editBlocks(before.content, written.content, true);
     if (seen.type != "table") return editParts(before.content, seen, written);
     auto rows = editParts(withCovered(before.content), seen, written);
-    return rows ? std::optional(withoutCovered(std::move(*rows))) : std::nullopt;
+    if (!rows) return {};
+    auto content = withoutCovered(*rows);
+    bool areInPlace = json::encode(withCovered(content)) == json::encode(*rows);  // merged cells reach as far as before
+    return areInPlace ? std::optional(std::move(content)) : std::nullopt;
   }
 
   std::optional<Nodes> editParts(const Nodes& before, const EditorNode& seen, const EditorNode& written) {

@@ -288,7 +288,7 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
        R"("attrs":{"colspan":2},"content":[{"type":"paragraph","content":[{"type":"text","text":"a 6"}]}]}]},{"type":"tableRow","content":)"
        R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 6"}]}]},{"type":"tableCell"}]}]})"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
-       R"("content":[{"type":"text","text":"a"}]}]}]}]})",
+       R"("content":[{"type":"text","text":"a"}]}]}]}]},{"type":"paragraph","attrs":{"textAlign":"center"},"content":[{"type":"text","text":"c"}]})",
        "|  |", "| b |", "", "a merged cell"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"codeBlock","content":)"
        R"([{"type":"text","text":"a\nb"}]}]}]}]})",
