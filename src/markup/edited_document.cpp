@@ -135,14 +135,14 @@ struct Word {
   std::string key = json::encode(node);
 };
 
-std::vector<Word> wordsOf(const Nodes& content, bool cutsNames = false) {
-  auto isWordPart = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c & 0x80; };
+std::vector<Word> wordsOf(const Nodes& content, bool inPieces = false) {
+  auto isWordPart = [&](char c) { return std::isalnum(static_cast<unsigned char>(c)) || (c & 0x80 && !inPieces); };
   std::vector<Word> words;
   for (const auto& node : content) {
     const auto text = textOf(node);
     for (std::size_t at = 0, end = 0; at < text.size(); at = end) {
       while (end < text.size() && isWordPart(text[end])) ++end;
-      end = node.text.empty() && !cutsNames ? text.size() : std::max(end, at + 1);
+      end = node.text.empty() && !inPieces ? text.size() : std::max(end, at + 1);
       EditorNode alone{.type = node.type, .attrs = node.attrs, .marks = node.marks};
       if (!node.text.empty()) alone.text = text.substr(at, end - at);
       words.push_back({&node, text.substr(at, end - at), std::move(alone)});
@@ -181,7 +181,7 @@ Nodes lineOf(const std::vector<Word>& words) {
 // isn't clear where that is.
 std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
   const auto old = wordsOf(before, true), was = wordsOf(seen), is = wordsOf(written);
-  // Some aren't seen, and "H2O" may be of several nodes.
+  // Some aren't seen, "H2O" may be of several nodes, and readers make a link of an address in quotes.
   std::vector<std::pair<const Word*, const Word*>> places;
   const auto* oldEnd = old.data() + old.size();
   for (const auto* begin = old.data(); places.size() < was.size(); ++begin) {
@@ -383,7 +383,10 @@ class Editing {
     if (kindOf(seen) == "tableCell") return editBlocks(before.content, written.content, true);
     if (seen.type != "table") return editParts(before.content, seen, written);
     auto rows = editParts(withCovered(before.content), seen, written);
-    return rows ? std::optional(withoutCovered(std::move(*rows))) : std::nullopt;
+    if (!rows) return {};
+    auto content = withoutCovered(*rows);
+    bool areInPlace = json::encode(withCovered(content)) == json::encode(*rows);  // merged cells reach as far as before
+    return areInPlace ? std::optional(std::move(content)) : std::nullopt;
   }
 
   std::optional<Nodes> editParts(const Nodes& before, const EditorNode& seen, const EditorNode& written) {

@@ -267,6 +267,9 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
       {R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]})",
        "b", "c",
        R"({"type":"callout","content":[{"type":"image","attrs":{"src":"a.png"}},{"type":"paragraph","content":[{"type":"text","text":"c"}]}]})"},
+      {R"({"type":"paragraph","content":[{"type":"text","text":"„a@b.de“ 5 "},{"type":"text","marks":[{"type":"underline"}],"text":"c"}]})",
+       "5", "6",
+       R"({"type":"paragraph","content":[{"type":"text","text":"„a@b.de“ 6 "},{"type":"text","marks":[{"type":"underline"}],"text":"c"}]})"},
       {R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 5"}]}]}]})",
        "5", "6",
        R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 6"}]}]}]})"},
@@ -288,7 +291,7 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
        R"("attrs":{"colspan":2},"content":[{"type":"paragraph","content":[{"type":"text","text":"a 6"}]}]}]},{"type":"tableRow","content":)"
        R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 6"}]}]},{"type":"tableCell"}]}]})"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
-       R"("content":[{"type":"text","text":"a"}]}]}]}]})",
+       R"("content":[{"type":"text","text":"a"}]}]}]}]},{"type":"paragraph","attrs":{"textAlign":"center"},"content":[{"type":"text","text":"c"}]})",
        "|  |", "| b |", "", "a merged cell"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"codeBlock","content":)"
        R"([{"type":"text","text":"a\nb"}]}]}]}]})",

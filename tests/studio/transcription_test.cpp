@@ -78,9 +78,11 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   say(R"({"segments":[]})");
   EXPECT_THAT(transcribe(R"(,"model":"whisper-tiny-en","force":true)"),
               HasSubstr("the transcription returned no speech"));
-  machine.program("tools/ffmpeg/ffmpeg", "echo more >> \"$6\"; for last; do :; done; echo sound > \"$last\"");
-  EXPECT_EQ(transcribe(R"(,"force":true)"),
-            "extract audio: take-1.mov is still being written - try again once it is complete");
+  for (std::string end : {"for last; do :; done; echo sound > \"$last\"", "echo moov atom not found; exit 1"}) {
+    machine.program("tools/ffmpeg/ffmpeg", "echo more >> \"$6\"; " + end);
+    EXPECT_EQ(transcribe(R"(,"force":true)"),
+              "extract audio: take-1.mov is still being written - try again once it is complete");
+  }
   EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
 }
 

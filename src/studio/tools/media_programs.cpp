@@ -63,6 +63,16 @@ struct ProbedMedia {
 // 0 for "N/A"
 double secondsOf(const std::string& duration) { return std::max(std::strtod(duration.c_str(), nullptr), 0.0); }
 
+// What programs say of a file that grows is true of a part of it, or that it is damaged.
+Result<std::string> runOn(const fs::path& file, const Context& context, std::string_view what, const Command& command,
+                          std::string_view input = {}) {
+  std::error_code isNoFile;
+  const auto size = fs::file_size(file, isNoFile);
+  auto output = runMediaProgram(context, what, command, input);
+  if (fs::file_size(file, isNoFile) == size) return output;
+  return fail("{}: {} is still being written - try again once it is complete", what, file.filename().string());
+}
+
 }  // namespace
 
 Result<std::string> runMediaProgram(const Context& context, std::string_view what, Command command,
@@ -84,12 +94,7 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;
-  std::error_code isNoFile;
-  const fs::path source = folder / arguments.at(1);
-  const auto size = fs::file_size(source, isNoFile);
-  auto complaints = TRY(runMediaProgram(context, what, command, input));
-  if (fs::file_size(source, isNoFile) == size) return complaints;
-  return fail("{}: {} is still being written - try again once it is complete", what, source.filename().string());
+  return runOn(folder / arguments.at(1), context, what, command, input);
 }
 
 Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
@@ -106,7 +111,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   constexpr auto entries =
       "stream=codec_type,codec_name,width,height,duration:stream_side_data=rotation:format=duration";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
-  auto output = TRY(runMediaProgram(context, "probe dimensions", command));
+  auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
   for (const auto& stream : answer.streams) {
@@ -120,7 +125,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
     command.arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of", "csv=p=0",
                          file};
-    auto times = text::trimmed(TRY(runMediaProgram(context, "probe duration", command)));
+    auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
     probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
   }
   if (probed.width > 0 && probed.height > 0) return probed;
