@@ -174,14 +174,16 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
   if (text::isBlank(record.baseBranch)) {
     record.baseBranch = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context, repository));
   }
-  auto find = [&] {
-    auto base = baseRevision(context, repository, record.baseBranch);
-    record.startCommit = commitOf(context, repository, base).value_or("");
-    return !record.startCommit.empty();
-  };
-  if (record.startCommit.empty() && !find()) {  // somebody may have pushed it since the last fetch
-    auto fetched = fetchAll(context, repository, signInFor(context, bridge, repository).value_or(Variables()));
-    if (!find() && !fetched.succeeded()) {
+  if (record.startCommit.empty()) {
+    auto find = [&] { return baseRevision(context, repository, record.baseBranch); };
+    auto known = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", find()});
+    Finished fetched;
+    if (!known || known->starts_with("refs/remotes/")) {  // somebody may have pushed to it since the last fetch
+      fetched =
+          fetchAll(context.within(2min), repository, signInFor(context, bridge, repository).value_or(Variables()));
+    }
+    record.startCommit = commitOf(context, repository, find()).value_or("");
+    if (record.startCommit.empty() && !fetched.succeeded()) {
       return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",
                   text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(gitWords(fetched)));
     }
