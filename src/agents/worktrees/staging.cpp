@@ -56,6 +56,18 @@ bool isCompiled(const fs::path& file) {
   return isRead && (file.extension() == ".pyc" || std::ranges::any_of(beginnings, begins));
 }
 
+// Gives packages that an agent has installed a `.gitignore` if the project has none for them. `file` is new: package
+// managers leave such notes beside what they install. Returns whether there is more to ignore now.
+bool hidePackages(const Context& context, const fs::path& worktree, const fs::path& file) {
+  const auto folder = file.parent_path();
+  bool isNote = file.filename() == "pyvenv.cfg" ||
+                (folder.filename() == "node_modules" && file.filename().native().starts_with('.'));
+  if (!isNote) return false;
+  auto known = gitAnswer(context, worktree, {"ls-files", "--", folder}, {{"GIT_LITERAL_PATHSPECS", "1"}});
+  return known && known->empty() &&
+         files::replace(worktree / folder / ".gitignore", "*\n", 0644, files::Links::replace);
+}
+
 // New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
 // secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
@@ -249,6 +261,7 @@ Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, boo
   for (auto entry : listedNames(listed.output)) {  // "i/ w/-text attr/ \t<path>"
     auto tab = std::min(entry.find('\t'), entry.size());
     auto name = entry.substr(std::min(tab + 1, entry.size()));
+    if (hidePackages(context, worktree, name)) return excludeBuiltFiles(context, worktree, onlyCommandsWorked);
     bool isBinary = entry.substr(0, tab).find("w/-text") != entry.npos;
     if (isBinary && (onlyCommandsWorked || known.contains(name) || isCompiled(worktree / name)))
       built.append(name).push_back('\0');

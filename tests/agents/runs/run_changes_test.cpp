@@ -124,6 +124,17 @@ TEST_F(RunChanges, IncludePicturesButNoCompiledPrograms) {
   }
 }
 
+TEST_F(RunChanges, IncludeNoPackagesThatTheAgentHasInstalled) {
+  auto run = start(user.order("run-1"));
+  user.write(worktree / ".gitignore", "");
+  for (const auto* file : {"web/node_modules/.package-lock.json", "web/node_modules/a/package.json", "env/pyvenv.cfg",
+                           "env/lib/a.pyc", "tests/node_modules/a/package.json"}) {
+    user.write(worktree / file, "made\n");
+  }
+  fakes::need(collect(*run));
+  EXPECT_THAT(run->record().files, testing::ElementsAre(".gitignore", "tests/node_modules/a/package.json"));
+}
+
 TEST_F(RunChanges, AreShownAsLongAsTheirBranchIsThere) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work\n");
