@@ -59,9 +59,9 @@ std::string severityOf(std::string_view tag) {
   return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? "minor" : "major";
 }
 
-// Lines such as "- [major] no test". Others read them, who have files of the folder elsewhere.
+// Lines such as "- [major] no test", but no links. Others read them, who have files of the folder elsewhere.
 std::vector<ReviewFinding> findingsIn(std::string_view reply, const fs::path& folder) {
-  static const RE2 finding(R"((?m)^[^a-zA-Z\[\n]*\[([^\]\n]+)\](.*)$)");
+  static const RE2 finding(R"((?m)^[^a-zA-Z\[\n]*\[([^\]\n]+)\]([^(\n].*|)$)");
   std::vector<ReviewFinding> findings;
   std::string tag, message;
   for (re2::StringPiece rest(reply); RE2::FindAndConsume(&rest, finding, &tag, &message);) {

@@ -174,17 +174,19 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
   if (text::isBlank(record.baseBranch)) {
     record.baseBranch = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context, repository));
   }
-  auto find = [&] {
-    auto base = baseRevision(context, repository, record.baseBranch);
-    record.startCommit = commitOf(context, repository, base).value_or("");
-    return !record.startCommit.empty();
-  };
-  auto isNew = [&] { return commitOf(context, repository, "HEAD").value_or("?").empty(); };
-  if (record.startCommit.empty() && !find() && !isNew()) {  // somebody may have pushed it since the last fetch
-    auto fetched = fetchAll(context, repository, signInFor(context, bridge, repository).value_or(Variables()));
-    if (!find() && !fetched.succeeded()) {
+  if (record.startCommit.empty()) {
+    auto find = [&] { return baseRevision(context, repository, record.baseBranch); };
+    auto known = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", find()});
+    bool isTheirs = !known || known->starts_with("refs/remotes/"), hasCommits = commitOf(context, repository, "HEAD").value_or("?") != "";
+    Result<> fetched;
+    if (isTheirs && hasCommits) {  // somebody may have pushed to it since the last fetch
+      auto signIn = signInFor(context, bridge, repository).value_or(Variables());
+      fetched = successOf(fetchAll(context.within(2min), repository, signIn));
+    }
+    record.startCommit = commitOf(context, repository, find()).value_or("");
+    if (record.startCommit.empty() && !fetched) {
       return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",
-                  text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(gitWords(fetched)));
+                  text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(fetched.error().text()));
     }
   }
   run.update([&](RunRecord& run) {

@@ -14,7 +14,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
 Result<> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report);
 
 // Notes the base branch in the record, and the commit where it stands. By default it is the branch that is checked out
-// in the user's repository. One that isn't known there is fetched.
+// in the user's repository. One of origin's is fetched first.
 Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run);
 
 }  // namespace pelora::agents

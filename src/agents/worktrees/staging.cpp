@@ -62,6 +62,22 @@ bool isCompiled(const fs::path& file) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
+// Gives what package managers, CMake and other tools keep a `.gitignore` of its own, as some of them do themselves. They
+// leave a mark there, and git knows no file of it.
+void hideToolFolders(const Context& context, const fs::path& worktree) {
+  const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  for (const fs::path file : listedNames(listed)) {
+    const auto folder = file.parent_path(), name = file.filename();
+    bool isMark = text::isOneOf(name.native(), {"pyvenv.cfg", "CACHEDIR.TAG"}) ||
+                  (name == "CMakeCache.txt" && !fileExists(worktree / folder / "CMakeLists.txt")) ||
+                  (folder.filename() == "node_modules" && name.native().starts_with('.'));
+    if (!isMark || folder.empty()) continue;
+    auto known = gitAnswer(context, worktree, {"ls-files", "--", folder}, {{"GIT_LITERAL_PATHSPECS", "1"}});
+    if (!known || !known->empty()) continue;
+    orLog("a .gitignore", files::replace(worktree / folder / ".gitignore", "*\n", 0644, files::Links::replace));
+  }
+}
+
 // New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
 // secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
@@ -235,6 +251,7 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
+  hideToolFolders(context, worktree);
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);

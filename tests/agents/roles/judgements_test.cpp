@@ -105,7 +105,7 @@ TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
       {"# Review\n\nPASS!\n\nVery good.", "pass", ""},
       {"Final verdict: pass with minor notes.\n1. [nit] a name", "pass", "[minor] a name"},
       {"VERDICT: PASS\n\n1. **[Blocker]** a leak", "must-fix", "[blocker] ** a leak"},
-      {"Here's my final verdict: **PASS**", "pass", ""},
+      {"Here's my final verdict: **PASS**\n- [a.cpp:3](/work/a.cpp) is clean", "pass", ""},
       {"I can't say VERDICT: PASS", "must-fix", ""},
       {"Test result: PASS. But there is a leak.", "must-fix", ""},
       {"VERDICT: PASS or MUST-FIX?", "must-fix", ""},

@@ -196,14 +196,21 @@ TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
 TEST_F(RunPreparation, FetchesABaseBranchThatWasPushedSince) {
   auto colleague = user.home() / "colleague";
   user.git({"clone", "-q", user.origin, colleague});
-  user.git({"push", "-q", "origin", "HEAD:idea"}, colleague);
+  std::string start;
   auto beginAt = [&](const std::string& branch) {
     auto order = user.order("run-2");
     order.baseBranch = branch;
     AgentRun next(order);
-    return prepareRun(*user.bridge, user.patience, next, [](auto&) {});
+    auto prepared = prepareRun(*user.bridge, user.patience, next, [](auto&) {});
+    start = next.record().startCommit;
+    return prepared;
   };
-  fakes::need(beginAt("idea"));
+  for (const auto* base : {"idea", "idea", "origin/idea"}) {
+    user.git({"commit", "-q", "--allow-empty", "-m", "More"}, colleague);
+    user.git({"push", "-q", "origin", "HEAD:idea"}, colleague);
+    fakes::need(beginAt(base));
+    EXPECT_EQ(start, user.git({"rev-parse", "HEAD"}, colleague));
+  }
   fs::rename(user.origin, user.home() / "away");
   EXPECT_THAT(beginAt("later").error().text(),
               HasSubstr("base branch \"later\" isn't known here, and newer ones can't be fetched: fatal: "));
