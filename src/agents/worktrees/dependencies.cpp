@@ -234,15 +234,17 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
   // Ignored hooks were put there by an installation.
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
   auto isMadeAgain = [&](std::string_view path) {
-    if (hooks.starts_with(path) || path.starts_with(hooks)) return true;
-    auto names = text::split(path, "/");
-    return std::any_of(names.begin(), names.end(), [](auto name) {
-      return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
-    });
+    return hooks.starts_with(path) || path.starts_with(hooks) || isNamedByTools(path);
   };
   auto ignored = listedNames(listed.output);
   std::erase_if(ignored, isMadeAgain);
   return std::vector<fs::path>(ignored.begin(), ignored.end());
+}
+
+bool isNamedByTools(std::string_view path) {
+  return std::ranges::any_of(text::split(path, "/"), [](auto name) {
+    return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
+  });
 }
 
 GitFiles gitFilesIn(const fs::path& folder) {

@@ -25,6 +25,9 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
 // Folders and links whose names say that they hold packages or build output, as paths below `folder`.
 std::vector<fs::path> dependenciesIn(const fs::path& folder);
 
+// Whether a folder of the path has a name under which tools keep packages or what they build.
+bool isNamedByTools(std::string_view path);
+
 // Ignored files and folders that no tool can make again, such as settings, as paths below the worktree.
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree);
 

@@ -16,7 +16,8 @@ namespace pelora::agents {
 
 namespace {
 
-// A file in the worktree's git folder that lists what excludeBuiltFiles() has found, each path followed by "\0".
+// A file in the worktree's git folder that lists what excludeBuiltFiles() has found, each path followed by "\0". Those
+// of folders end with a "/".
 constexpr auto builtNote = "pelora-built";
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
@@ -46,7 +47,29 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// Programs, libraries, object files and the like. Agents leave them behind where no `.gitignore` hides them.
+// Build folders of CMake, Python environments, npm's packages and caches, by their names and the marks of these tools.
+// Agents leave them behind where no `.gitignore` hides them. Each has a "/" at its end, and no file that git tracks.
+std::vector<std::string_view> toolFolders(const Context& context, const fs::path& checkout,
+                                          const std::vector<std::string_view>& newFiles) {
+  constexpr std::array marks = {"CMakeCache.txt", "pyvenv.cfg", ".package-lock.json", "CACHEDIR.TAG"};
+  std::vector<std::string_view> folders;
+  for (auto file : newFiles) {
+    auto folder = file.substr(0, file.rfind('/') + 1);
+    if (isNamedByTools(folder) && text::isOneOf(file.substr(folder.size()), marks)) folders.push_back(folder);
+  }
+  std::erase_if(folders, [&](auto folder) {
+    return gitAnswer(context, checkout, {"ls-files", "--", fmt::format(":(literal){}", folder)}).value_or("?") != "";
+  });
+  return folders;
+}
+
+// Whether the list has the file, or a folder in which it lies.
+bool isAmong(const std::vector<std::string_view>& listed, std::string_view file) {
+  return std::ranges::any_of(
+      listed, [&](auto each) { return each == file || (each.ends_with('/') && file.starts_with(each)); });
+}
+
+// Programs, libraries, object files and the like.
 bool isCompiled(const fs::path& file) {
   constexpr std::string_view beginnings[] = {"\177ELF", "!<arch>\n", "\xca\xfe\xba\xbe", "MZ\x90"};
   Descriptor opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
@@ -60,10 +83,11 @@ bool isCompiled(const fs::path& file) {
 // secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  const auto all = listedNames(listed), made = toolFolders(context, checkout, all);
   std::string found, earlier;
-  for (auto name : listedNames(listed)) {
+  for (auto name : all) {
     const auto changed = changeTime(checkout / name);
-    if (!changed || name.ends_with('/') || isCompiled(checkout / name)) continue;
+    if (!changed || name.ends_with('/') || isAmong(made, name) || isCompiled(checkout / name)) continue;
     bool isNew = changed >= run.startedAt;
     (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }
@@ -92,15 +116,18 @@ struct Paths {
   void leaveOut(std::string_view path) { (listed += '\0').append(":(exclude,literal)").append(path); }
 };
 
-// Stages nested repositories, and excludes submodules from `others`: only their commit is staged. For more, git would
-// start programs that their settings name.
+// Stages nested repositories, and excludes built files and submodules from `others`: of these, only the commit is
+// staged. For more, git would start programs that their settings name.
 Result<> stageRepositories(const Context& context, const RunRecord& run, const LeftFiles& left,
                            const RepositoryBefore& before, Paths& others) {
   const auto& checkout = left.folder.path;
+  const auto note = files::read(left.head.ownFolder / builtNote).value_or("");
+  const auto built = listedNames(note);
+  for (auto file : built) others.leaveOut(file);
   Result<> staged;
   fs::path module;  // the last one that was found
   for (const auto& repository : left.repositories) {
-    if (!module.empty() && isWithin(repository, module)) continue;
+    if (isAmong(built, repository.string() + "/") || (!module.empty() && isWithin(repository, module))) continue;
     bool isModule = isSubmodule(context, run, checkout, repository);
     if (isModule) {
       module = repository;
@@ -126,8 +153,6 @@ Result<> addFiles(const Context& context, const LeftFiles& left, const char* whi
 Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
   Paths paths;
   auto repositories = stageRepositories(context, run, left, {}, paths);
-  const auto built = files::read(left.head.ownFolder / builtNote).value_or("");
-  for (auto file : listedNames(built)) paths.leaveOut(file);
   auto files = addFiles(context, left, "--all", paths);
   return repositories ? files : repositories;
 }
@@ -245,13 +270,18 @@ Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, boo
   TRY(successOf(listed));
   const auto names = listedNames(before);
   const std::set<std::string_view> known(names.begin(), names.end());
+  const auto entries = listedNames(listed.output);  // "i/ w/-text attr/ \t<path>"
+  std::vector<std::string_view> files;
+  for (auto entry : entries) files.push_back(entry.substr(std::min(entry.find('\t'), entry.size() - 1) + 1));
+  const auto made = toolFolders(context, worktree, files);
   std::string built;
-  for (auto entry : listedNames(listed.output)) {  // "i/ w/-text attr/ \t<path>"
-    auto tab = std::min(entry.find('\t'), entry.size());
-    auto name = entry.substr(std::min(tab + 1, entry.size()));
-    bool isBinary = entry.substr(0, tab).find("w/-text") != entry.npos;
-    if (isBinary && (onlyCommandsWorked || known.contains(name) || isCompiled(worktree / name)))
-      built.append(name).push_back('\0');
+  for (auto folder : made) built.append(folder).push_back('\0');
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    bool isBinary = entries[i].substr(0, entries[i].size() - files[i].size()).find("w/-text") != std::string::npos;
+    if (!isBinary || isAmong(made, files[i])) continue;
+    if (onlyCommandsWorked || known.contains(files[i]) || isCompiled(worktree / files[i])) {
+      built.append(files[i]).push_back('\0');
+    }
   }
   return built == before ? Result<>() : files::replace(note, built, 0600, files::Links::replace);
 }
@@ -263,9 +293,8 @@ bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {
   if (!head || !listed.succeeded()) return true;
   const auto note = files::read(head->ownFolder / builtNote).value_or("");
   const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
-  return !std::ranges::all_of(changes, [&](std::string_view change) {
-    return change.starts_with("?? ") && text::isOneOf(change.substr(3), built);
-  });
+  return !std::ranges::all_of(
+      changes, [&](std::string_view change) { return change.starts_with("?? ") && isAmong(built, change.substr(3)); });
 }
 
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,

@@ -110,17 +110,25 @@ TEST_F(RunChanges, AreCommittedAndTold) {
   EXPECT_EQ(user.git({"log", "-1", "--format=%an %cn"}, worktree), "Pelora Agent Pelora Agent");
 }
 
-TEST_F(RunChanges, IncludePicturesButNoCompiledPrograms) {
+TEST_F(RunChanges, IncludePicturesButNothingThatWasBuilt) {
   for (const auto& run : {start(user.order("run-1")), startTurn("run-2", "checkout")}) {
     const fs::path folder = run->record().worktreeDir;
     user.write(folder / "logo", std::string("\x89PNG\0", 5));
     user.write(folder / "tool", std::string("\177ELF\0", 5));
+    user.write(folder / "dist/notes", "the agent's own");
+    user.write(folder / "build/CMakeCache.txt", "CMAKE_HOME_DIRECTORY");
+    user.write(folder / "build/Testing/LastTest.log", "passed");
+    user.write(folder / ".venv/pyvenv.cfg", "home = /usr/bin");
+    user.git({"init", folder / "build/_deps/json-src"});
+    user.write(folder / "build/_deps/json-src/json.h", "fetched");
     fakes::need(collect(*run));
-    EXPECT_THAT(run->record().files, testing::ElementsAre("logo"));
+    EXPECT_THAT(run->record().files, testing::ElementsAre("dist/notes", "logo"));
     fs::remove(folder / "tool");
     user.write(folder / "tool/code", "in its place\n");
+    for (const auto* own : {"dist", "tool"}) user.write(folder / own / "CMakeCache.txt", "built there");
     fakes::need(collect(*run));
-    EXPECT_THAT(run->record().files, testing::ElementsAre("logo", "tool/code"));
+    EXPECT_THAT(run->record().files,
+                testing::ElementsAre("dist/CMakeCache.txt", "dist/notes", "logo", "tool/CMakeCache.txt", "tool/code"));
   }
 }
 
