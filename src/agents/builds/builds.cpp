@@ -260,7 +260,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
     try {
       // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
       bool hasBegun = !finished.report.text.empty();
-      if (saved && hasBegun) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+      if (saved && hasBegun) postTerminalResult(bridge_, runs_.registry().get(finished.id), callback);
       if (!hasBegun) restoreResult(before);
     } catch (...) {
       reportException("the result of " + finished.id);  // others wait for it, too

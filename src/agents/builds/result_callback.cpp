@@ -1,7 +1,5 @@
 #include "agents/builds/result_callback.h"
 
-#include <array>
-
 #include "base/json_object.h"
 #include "base/text.h"
 #include "http/client.h"
@@ -9,8 +7,6 @@
 namespace pelora::agents {
 
 namespace {
-
-constexpr std::array<Duration, 5> terminalResultRetryDelays = {0s, 1s, 5s, 15s, 60s};
 
 // Also while the bridge ends.
 Result<> postOnce(const http::ClientRequest& request) {
@@ -25,27 +21,30 @@ Result<> postOnce(const http::ClientRequest& request) {
 
 }  // namespace
 
-void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord& run,
-                        const RunInputs::Callback& callback) {
+void postTerminalResult(Bridge& bridge, const std::shared_ptr<AgentRun>& run, const RunInputs::Callback& callback) {
   if (text::isBlank(callback.url) || text::isBlank(callback.token)) return;
+  const auto ended = run->record();
   const http::ClientRequest request = {
       .method = "POST",
       .url = text::trimmed(callback.url),
       .headers = {{"Content-Type", "application/json"},
                   {"X-Code-Agent-Tenant", text::trimmed(environmentVariable("AGENT_TENANT"))},
                   {"X-Code-Agent-Terminal-Result-Token", text::trimmed(callback.token)}},
-      .body = json::encode(json::object("Run", run)),
+      .body = json::encode(json::object("Run", ended)),
       .time = 3s};
-  Result<> posted;
-  for (auto delay : terminalResultRetryDelays) {
-    if (delay > 0s && !context.sleep(delay)) return;
-    posted = postOnce(request);
-    if (posted) return;
-  }
-  // Some services answer with what they were sent.
-  auto why = text::replaceAll(posted.error().text(), text::trim(callback.token), "[redacted]");
-  bridge.logf("[code-agent] terminal-result callback failed run={} after {} attempts: {}", run.id,
-              terminalResultRetryDelays.size(), why);
+  if (postOnce(request)) return;
+  auto postAgain = [&bridge, run, request, token = callback.token, at = ended.finishedAt](const Context& context) {
+    Result<> posted;
+    for (Duration pause = 1s; pause < 1h; pause *= 2) {
+      bool isOutdated = !context.sleep(pause) || !run->is([&](auto& record) { return record.finishedAt == at; });
+      if (isOutdated) return;
+      if (posted = postOnce(request); posted) return;
+    }
+    // Some services answer with what they were sent.
+    auto why = text::replaceAll(posted.error().text(), text::trim(token), "[redacted]");
+    bridge.logf("[code-agent] terminal-result callback failed run={}: {}", run->id, why);
+  };
+  orLog("[code-agent] terminal-result callback", bridge.tasks().start("build's result", std::move(postAgain)));
 }
 
 }  // namespace pelora::agents

@@ -5,8 +5,8 @@
 
 namespace pelora::agents {
 
-// Posts the record of a build that has ended to whoever asked for it, up to five times within two minutes.
-void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord& run,
-                        const RunInputs::Callback& callback);
+// Posts the record of a build that has ended to whoever asked for it. If that fails, it is tried again in the
+// background for an hour, unless the build goes on meanwhile.
+void postTerminalResult(Bridge& bridge, const std::shared_ptr<AgentRun>& run, const RunInputs::Callback& callback);
 
 }  // namespace pelora::agents

@@ -14,12 +14,13 @@ namespace pelora::agents {
 namespace {
 
 // Whether an error is about a network or a service that is away for a while: in words of http::fetch(), curl, git, the
-// service or an agent.
+// service, a container engine or an agent.
 bool speaksOfTrouble(std::string_view error) {
   static const RE2 words(
-      "(?i)timed out|timeout|took too long|fell silent|no answer in time|deadline exceeded|"
-      "(?:can't|couldn't|unable to|failed to) connect|can't be reached|host not found|no such host|could not resolve|"
-      "no route to host|network is unreachable|connection (?:refused|reset|failed|lost|broke|closed (?:by|in|without))|"
+      "(?i)timed out|timeout|took too long|fell silent|no answer in time|hasn't answered|deadline exceeded|"
+      "(?:can't|cannot|couldn't|unable to|failed to) connect|can't be reached|host not found|no such host|"
+      "could not resolve|no route to host|network is unreachable|"
+      "connection (?:refused|reset|failed|lost|broke|closed (?:by|in|without))|"
       "broken pipe|stream disconnected|hung up unexpectedly|empty reply from server|(?:unexpected|early) eof|"
       "malformed response|tls handshake|non-properly terminated|error in the pull function|ssl_error_syscall|"
       "temporar(?:y error|ily unavailable)|service unavailable|bad gateway|"

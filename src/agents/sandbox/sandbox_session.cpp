@@ -94,7 +94,9 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
       run(listener.program(), container_->command(task), invocation.input, {byLine(onLine), byLine(onErrorLine)});
   if (iteration) tell(iteration->rest());
   bool wasKilled = called.status && called.status->code == 137;
-  if (wasKilled && !container_->isRunning(context)) return fail("the container engine has ended the sandbox container");
+  if (wasKilled && !container_->isRunning(context)) {
+    return fail(errors::unavailable, "the container engine has ended the sandbox container");
+  }
   auto ended = called.succeeded();
   if (ended && iteration) return {};  // the next one goes on with an answer that broke off
   return listener.outcome(ended);

@@ -374,7 +374,8 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
 TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   fakes::Cloud service;
   service.signIn("", 1);  // such a call brings a token of its own
-  service.replace("/result", [](auto&, auto& reply) { http::writeJSONText(reply, 200, "{}"); });
+  std::atomic<bool> isAway = true;
+  service.replace("/result", [&](auto&, auto& reply) { reply.start(isAway.exchange(false) ? 503 : 200); });
   auto wanted = request();
   wanted.terminalResultCallbackURL = service.apiBase() + "/result";
   wanted.terminalResultToken = " t1 ";
@@ -385,7 +386,7 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   auto told = toldOf(failed);
   EXPECT_THAT(told, HasSubstr("error: claude: exit status 1"));
   EXPECT_EQ(told.find("exit status 1"), told.rfind("exit status 1")) << "once is enough: " << told;
-  auto call = service.calls("/result", 1).at(0);
+  auto call = service.calls("/result", 2).at(1);
   EXPECT_EQ(call.headers.get("X-Code-Agent-Terminal-Result-Token"), "t1");
   EXPECT_TRUE(call.headers.has("X-Code-Agent-Tenant"));
   auto run = json::Value::parse(call.body)["Run"];
@@ -394,7 +395,7 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
 
   wanted.baseBranch = "nowhere";  // it fails before there is anything to report
   EXPECT_EQ(build(wanted).state, RunState::error);
-  EXPECT_EQ(service.calls("/result").size(), 1u);
+  EXPECT_EQ(service.calls("/result").size(), 2u);
 
   // Stopped while packages are installed.
   wanted.baseBranch = "main";
@@ -409,7 +410,7 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   });
   auto stopped = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
   EXPECT_EQ(reportOf(stopped)["stopReason"], "time_limit");
-  EXPECT_EQ(service.calls("/result").size(), 2u);
+  EXPECT_EQ(service.calls("/result").size(), 3u);
 }
 
 // What an agent or a command leaves in the worktree must not keep the work from the branch, nor from the next build.

@@ -197,6 +197,8 @@ TEST(CLIErrors, TellWhatPassesByItself) {
       {"stream disconnected before completion: error sending request for url (https://x.test/v1/responses)", true, 0s},
       {"resolve lifecycle profile: pelora.test: host not found", true, 0s},
       {"cloud completion: pelora.test: connection closed without an answer", true, 0s},
+      {"docker is not available: it hasn't answered within 10s, and may still be starting", true, 0s},
+      {"Cannot connect to the Docker daemon at unix:///x.sock. Is the docker daemon running?", true, 0s},
       {"required MCP servers failed to initialize: pelora: connection closed: initialize response", false, 0s},
       {"The requested URL returned error: 403", false, 0s},
       {"! [rejected] (non-fast-forward)", false, 0s},

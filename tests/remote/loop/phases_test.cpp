@@ -278,9 +278,11 @@ TEST_F(PhasesTest, CountAsStoppedWhenTheStopCameBeforeTheResultWasTold) {
   EXPECT_EQ(state.inspectionError, "");
 }
 
-TEST_F(PhasesTest, AreOfferedForAgentsThatAreSignedIn) {
-  program("path/codex", "exit 1");
+TEST_F(PhasesTest, AreOfferedForAgentsThatCanWork) {
+  program("path/codex", "exit 1");  // signed out
   EXPECT_THAT(phases.localLoopEngines(context), ElementsAre("claude"));
+  bridge->configuration().keepDataFolder("/proc");  // has no room
+  EXPECT_THAT(phases.localLoopEngines(context), ElementsAre());
 }
 
 TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
