@@ -47,6 +47,7 @@ TEST_F(WikiTest, QuestionsFindThePageThatAnswersThem) {
   const std::pair<const char*, const char*> questions[] = {
       {"Was kostet eine Stunde bei Weber Optik?", "Website für Weber Optik"},
       {"Gibt es für eine Reise einen Antrag?", "Urlaubsantrag"},
+      {"Wo sind Portale?", "Urlaubsantrag"},
       {"who is on call", "On-call handbook"},
       {"who is on call this week?", "On-call handbook"},
   };
