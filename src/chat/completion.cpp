@@ -95,7 +95,7 @@ class StreamedAnswer {
     cutOff_ |= chunk->choices[0].finishReason == contextWasFull;
     auto& [thought, content, fragments] = chunk->choices[0].delta;
     thought_ += thought;
-    tellThought(thought.empty() ? thought_.size() : thought_.rfind("\n\n"));
+    tellThought(thought.empty() ? thought_.size() : endOfThought());
     text_ += content;
     if (!content.empty()) pieces_.push_back(std::move(content));
     for (auto& fragment : fragments) add(fragment);
@@ -116,8 +116,13 @@ class StreamedAnswer {
   }
 
  private:
+  // Slow models need minutes for a long paragraph, so that one is told by its sentences. 0: nothing is complete.
+  std::size_t endOfThought() const {
+    constexpr std::size_t isLong = 200;
+    return std::max(thought_.rfind("\n\n") + 1, thought_.size() < isLong ? 0 : thought_.rfind(". ") + 1);
+  }
+
   void tellThought(std::size_t end) {
-    if (end == thought_.npos) return;
     auto told = text::trimmed(thought_.substr(0, end));
     thought_.erase(0, end);
     if (!told.empty()) think_(std::move(told));

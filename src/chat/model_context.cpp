@@ -69,18 +69,24 @@ void fitInto(std::size_t room, Messages& messages) {
   for (const auto& message : messages) size += sizeOf(message);
   if (size <= room || messages.empty()) return;
 
+  // A model's server reads anew all that stands behind a change. So the beginning changes seldom, and in large steps.
   auto first = messages.begin();
   if (roleOf(*first) == "system") {
     // It begins with who the model is, and ends with what the client wants of it.
     auto length = first->text.size();
-    if (length > room / 2) size -= shorten(*first, std::min(size - room, length - room / 2), true);
+    if (length > room / 2) size -= shorten(*first, length - room / 2, true);
     ++first;
   }
+  const auto step = room / 3 + 1, surplus = size - std::min(size, room);
+  const auto enough = size - (surplus + step - 1) / step * step;
   auto kept = first;
-  while (size > room && kept != messages.end()) {
+  while (size > enough && kept != messages.end()) {
     auto next = nextQuestion(kept, messages.end());
-    if (next == messages.end()) break;
-    for (; kept != next; ++kept) size -= sizeOf(*kept);
+    auto left = size;
+    for (auto lost = kept; lost != next; ++lost) left -= sizeOf(*lost);
+    if (next == messages.end() || (size <= room && left < room / 2)) break;
+    kept = next;
+    size = left;
   }
   messages.erase(first, kept);
 

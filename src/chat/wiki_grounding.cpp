@@ -71,7 +71,10 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
 }
 
 // With the questions before it, without which it may not be understood; and alone, as it may be about something else.
+// What is asked about a long text may stand behind that, where no search looks.
 std::vector<std::string> queriesFor(const std::string& question, const std::string& before) {
+  constexpr std::size_t longestSearch = 300;
+  if (question.size() > longestSearch) return {question.substr(question.rfind('\n') + 1), question};
   if (question.empty() || text::isBlank(before)) return {question};
   constexpr std::size_t enough = 200;  // characters; a whole conversation would take the model for vectors too long
   return {fmt::format("{} {}", question, text::cutCharacters(before, enough)), question};

@@ -21,8 +21,11 @@ const ServerKind llama = {
     .needs200 = true,  // it answers before it has loaded the model
     .keyVariable = "LLAMA_API_KEY",
     // Any web page could use the model otherwise. And answers that are given side by side would share the context: both
-    // break off when it is full.
-    .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"}, {"LLAMA_ARG_N_PARALLEL", "1"}},
+    // break off when it is full. What it keeps of earlier conversations would take 8 GB after an evening, whatever the
+    // computer has: here an eighth of the memory, in MiB.
+    .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"},
+                    {"LLAMA_ARG_N_PARALLEL", "1"},
+                    {"LLAMA_ARG_CACHE_RAM", std::to_string(totalMemoryBytes() >> 23)}},
     .plainLines = computingLibrary,
     .logPrefix = "[local-llm]",
     .notFound = "locate binary",

@@ -64,8 +64,7 @@ std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& re
   // All agents' usual models have so much. Who keeps no session gets everything with each message.
   if (tokens <= 0) tokens = instance.capabilities.sessions ? 200'000 : 32'000;
   auto room = 2 * std::size_t(tokens);
-  auto taken = request.input.size() + (instance.capabilities.sessions ? 0 : request.instructions.size());
-  return room - std::min(taken, room * 3 / 4);
+  return room - std::min(request.instructions.size() + request.input.size(), room * 3 / 4);
 }
 
 namespace {
@@ -162,7 +161,7 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   bool isKnown = !request.resumeCursor.empty() && last.segmentID == at.segmentID && last.effectStarted;
   Stretch unknown{.after = isKnown ? completed : 0, .before = turns.front().firstSequence - 1};  // what is said now
   auto room = roomFor(instance, request);
-  room -= std::min(room, request.wikiContext.size());
+  room -= std::min(room / 2, request.wikiContext.size());
   // What the model has refused is told once more: it may have been a picture, or the session that was too long.
   auto refusals = std::ranges::count(turns, true, &Turn::refused);
   if (refusals > 1) unknown.before = completed + 1, unknown.isWhole = false, room >>= 2 * refusals;

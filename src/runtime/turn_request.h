@@ -48,8 +48,8 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
                                           const Admission& at, const Session& session, const ProviderInstance& instance,
                                           TurnBody body);
 
-// For what stands beside the request's input, such as what was said before, in bytes. Together they may take two thirds
-// of the model's context, in which a token has three.
+// For what stands beside the request's instructions and input, such as what was said before, in bytes. All together
+// may take two thirds of the model's context, in which a token has three.
 std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& request);
 
 // Between which events of a session something was said. Less than whole if that isn't all there was.

@@ -86,10 +86,8 @@ class TextSearch {
       if (!isQuestion) TRY(addTitlesWithTwo(keywords));
       if (isQuestion || hits_.size() < few) TRY(addSome(titles, keywords, Form::whole));
     }
-    for (const auto* words : {&keywords, &all}) {
-      if (hits_.empty()) TRY(addAny(*words, Form::whole));
-      if (hits_.empty() && goesOn) TRY(addAny(*words, Form::longer));
-    }
+    if (hits_.empty()) TRY(addAny(keywords, Form::whole));
+    if (hits_.empty() && goesOn) TRY(addAny(keywords, Form::longer));
     if (hits_.empty()) TRY(addTitlesAround(keywords));
     putWrittenFirst(query);
     return std::move(hits_);

@@ -26,14 +26,11 @@ constexpr std::string_view germanStopWords[] = {
     "unsere", "unseren", "von",   "wann", "warum", "welche", "welchen", "welcher", "welches", "wer", "werden",
     "wie",    "wir",     "wird",  "wo",   "zu",    "zum",    "zur"};
 
-bool isOneOf(std::string_view word, const auto& words) {
-  return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), words);
-}
-
 std::vector<std::string> wordsAndPhrases(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");
   std::vector<std::string> parts;
   auto add = [&](std::string_view part) {
+    part = part.substr(0, part.find_last_not_of(".,:;!?") + 1);
     if (parts.size() < mostWords && RE2::PartialMatch(part, hasWord)) parts.push_back(text::lower(part));
   };
   bool isPhrase = false;
@@ -98,6 +95,12 @@ std::string otherSpellings(const WantedWord& word) {
   if (RE2::FullMatch(word.whole, hyphenated)) return text::replaceAll(word.whole, "-", "");
   if (!RE2::FullMatch(word.whole, letters, &written)) return {};
   std::vector<std::string> spellings;
+  // Of endings, the index knows only English ones.
+  constexpr std::size_t shortestStem = 5;
+  if (written.size() > shortestStem) {
+    auto stem = text::cutBytes(written, std::max(shortestStem, written.size() * 3 / 4));
+    spellings.push_back(fmt::format("\"{}\"*", stem));
+  }
   std::string_view rest = written;
   while (text::takeCharacter(rest), !rest.empty()) {
     spellings.push_back(fmt::format("\"{} {}\"", written.substr(0, written.size() - rest.size()), rest));
@@ -112,12 +115,12 @@ WantedWords wantedBy(std::string_view query) {
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
   auto parts = wordsAndPhrases(query);
-  auto isGerman = [](auto& part) { return isOneOf(part, germanStopWords); };
+  auto isGerman = [](auto& part) { return text::isOneOf(part, germanStopWords); };
   bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;  // unlike "MIT license" and "red hat"
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
     if (comesAgain) continue;
-    bool isStopWord = isOneOf(*part, stopWords) || (isInGerman && isGerman(*part));
+    bool isStopWord = text::isOneOf(*part, stopWords) || (isInGerman && isGerman(*part));
     wanted.words.push_back({.whole = '"' + *part + '"', .isStopWord = isStopWord, .terms = termsOf(*part)});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);

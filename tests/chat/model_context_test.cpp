@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "chat/completion.h"
 
 using testing::ElementsAre;
@@ -65,10 +67,25 @@ TEST(ModelContext, ALongSystemMessageLeavesRoomForTheChat) {
   fitInto(2'000, all);
   EXPECT_EQ(all.size(), 4u);
   EXPECT_LE(json::encode(all).size(), 2'010u);
-  EXPECT_GT(json::encode(all).size(), 1'900u);
+  EXPECT_GT(json::encode(all).size(), 1'700u);
   EXPECT_THAT(json::decode<ChatMessage>(all[0].text).value().content,
               testing::AllOf(testing::StartsWith("You are Pelora. x"), testing::HasSubstr("too long for this model]"),
                              testing::EndsWith("x Write only JSON.")));
+}
+
+// The model's server reads anew all that stands behind a change.
+TEST(ModelContext, ALongConversationSeldomBeginsElsewhere) {
+  Messages all;
+  add(all, {.role = "system", .content = std::string(6'000, 'x')});
+  std::set<std::string> beginnings;
+  for (int turn = 0; turn < 40; ++turn) {
+    add(all, {.role = "user", .content = fmt::format("Question {}", turn)});
+    auto messages = all;
+    fitInto(10'000, messages);
+    beginnings.insert(messages[0].text + messages[1].text);
+    add(all, {.role = "assistant", .content = std::string(500, 'x')});
+  }
+  EXPECT_LE(beginnings.size(), 8u);
 }
 
 TEST(ModelContext, AsksForLessUntilTheModelTakesIt) {

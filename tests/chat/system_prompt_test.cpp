@@ -84,7 +84,10 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
                       {.id = 2, .title = "Must", .body = "By when must she be done? Must is a juice."},
                       {.id = 3, .title = "Bikes", .body = "Bicycles stand in the yard."}});
   wiki.sync(Context());
-  const std::tuple<const char*, const char*, const char*> cases[] = {
+  std::string mail;
+  for (int i = 0; i < 20; ++i) mail += "The bicycles are done. ";
+  const std::tuple<const char*, std::string, const char*> cases[] = {
+      {"Hello", mail + R"(\n\nWho repairs the boiler?)", "\nThe  boiler is repaired by Ms Krüger."},
       {"Hello", "Who repairs the boiler?", "\nThe  boiler is repaired by Ms Krüger.\nShe comes"},
       {"Who repairs the boiler?", "and by when must she be done?", "She comes until\u00A03 May."},
       {"Who repairs the boiler?", "What does parking cost?", "\nParking costs 42 euros."},

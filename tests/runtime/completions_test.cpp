@@ -131,8 +131,9 @@ TEST_F(CompletionsTest, ATurnTellsWhatTheServiceDidWrong) {
 }
 
 TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
+  const auto slowly = "H" + std::string(200, 'm') + '.';
   model.then([&](http::Request& request, http::ResponseWriter& reply) {
-    for (auto thought : {"I count", " up.\n", "\nThat", " is easy."}) {
+    for (auto thought : {"I count", " up.\n", "\n", slowly.c_str(), " That", " is easy."}) {
       need(fakes::sayDelta(reply, fmt::format(R"({{"reasoning_content":{}}})", json::encode(thought))));
     }
     (void)goOn.pop(request.context);
@@ -146,6 +147,7 @@ TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
   auto turn = need(provider("local-desktop").adapter->start(life, asked));
   EXPECT_EQ(next(turn), "status.changed running");
   EXPECT_EQ(next(turn), "reasoning.summary I count up.");
+  EXPECT_EQ(next(turn), "reasoning.summary " + slowly);
   goOn.offer({});
   EXPECT_EQ(next(turn), "reasoning.summary That is easy.");
   EXPECT_EQ(next(turn), "message.delta One");

@@ -147,7 +147,7 @@ TEST_F(WikiTest, AWordThatIsEverywhereFindsTitlesAndWhatIsNew) {
   const std::tuple<const char*, int, Ids> cases[] = {
       {"the", 0, {7, 8, 9}},         {"th*", 0, {7, 8, 9}}, {"the", 5, {7, 9}},   {"the zebra", 0, {10}},
       {"the quagga zebra", 0, {10}},  // nothing has all of them: the rare ones count
-      {"the quagga", 5, {7, 9}},     {"pap*", 0, {9}},      {"the pap*", 5, {9}}, {"quagga zeb*", 0, {10}},
+      {"the quagga", 5, {}},         {"pap*", 0, {9}},      {"the pap*", 5, {9}}, {"quagga zeb*", 0, {10}},
   };
   for (const auto& [query, space, ids] : cases) {
     EXPECT_EQ(idsOf(*wiki.search(context, query, 3, space)), ids) << query;

@@ -42,9 +42,12 @@ TEST_F(WikiTest, QuestionsFindThePageThatAnswersThem) {
   for (auto& made : sample.documents) documents.push_back({.id = made.id, .title = made.title, .body = made.body});
   documents.push_back(page(9998, "Website für Weber Optik", "Wir nehmen 87 Euro."));
   documents.push_back(page(9999, "Einkauf bei Brandt", "Eine Anfrage von Weber Optik."));
+  documents.push_back(page(9997, "Urlaubsantrag", "Im Portal."));
   sync(documents);
   const std::pair<const char*, const char*> questions[] = {
       {"Was kostet eine Stunde bei Weber Optik?", "Website für Weber Optik"},
+      {"Gibt es für eine Reise einen Antrag?", "Urlaubsantrag"},
+      {"Wo sind Portale?", "Urlaubsantrag"},
       {"who is on call", "On-call handbook"},
       {"who is on call this week?", "On-call handbook"},
   };
