@@ -5,7 +5,6 @@
 #include "base/json.h"
 #include "base/tasks.h"
 #include "platform/audio.h"
-#include "shell/capture/upload.h"
 
 namespace pelora::shell {
 
