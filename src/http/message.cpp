@@ -1,6 +1,7 @@
 #include "http/message.h"
 
 #include <fmt/chrono.h>
+#include <glib.h>
 
 #include <algorithm>
 #include <array>
@@ -150,16 +151,10 @@ std::string percentDecode(std::string_view text, bool plusIsSpace) {
 }
 
 std::string percentEncode(std::string_view text) {
-  std::string encoded;
-  for (unsigned char c : text) {
-    bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || std::strchr("-._~", c);
-    if (plain && c != 0) {
-      encoded += char(c);
-    } else {
-      encoded += fmt::format("%{:02X}", c);
-    }
-  }
-  return encoded;
+  if (text.empty()) return {};
+  std::unique_ptr<char, decltype(&::g_free)> encoded(
+      ::g_uri_escape_bytes(reinterpret_cast<const guint8*>(text.data()), text.size(), nullptr), &::g_free);
+  return encoded.get();
 }
 
 }  // namespace pelora::http
