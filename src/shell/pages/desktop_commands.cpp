@@ -240,8 +240,8 @@ Rows windowRows() {
       {"is_visible", ofWindow([](const WindowState& window) { return window.visible; })},
       {"monitor_from_point",
        [](const Program& program, const Call& call) -> Result<std::string> {
-         auto x = TRY(call.value<double>("x"));
-         return monitorAt(program, {x, TRY(call.value<double>("y"))});
+         auto x = TRY(call.value<double>("x")), y = TRY(call.value<double>("y"));
+         return monitorAt(program, {x, y});
        }},
       {"outer_position", ofWindow([](const WindowState& window) { return placeOf(window.outer); })},
       {"outer_size", ofWindow([](const WindowState& window) { return sizeOf(window.outer); })},
