@@ -12,8 +12,8 @@ namespace {
 
 constexpr auto longestRest = 5min;
 
-// Those of them that are the account's, current, and still have a vector, in this order: a new document may have the row
-// of one that was removed.
+// Those of them that are the account's, current, and still have a vector, in this order: a new document may have the
+// row of one that was removed.
 Result<std::vector<std::int64_t>> visibleOf(const std::vector<std::int64_t>& rows, Database& database,
                                             const Context& context, const Account& account, const std::string& model,
                                             std::size_t most, std::int64_t spaceID) {

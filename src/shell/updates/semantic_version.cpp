@@ -35,8 +35,8 @@ std::strong_ordering compareParts(std::string_view a, std::string_view b) {
 Result<SemanticVersion> SemanticVersion::parse(std::string_view text) {
   // Numbers have no leading zeros, but for those behind "+".
   static const std::string number = R"((0|[1-9]\d*))", identifier = R"((?:0|[1-9]\d*|\d*[A-Za-z-][\dA-Za-z-]*))";
-  static const RE2 form(fmt::format(R"({0}\.{0}\.{0}(?:-({1}(?:\.{1})*))?(?:\+([\dA-Za-z-]+(?:\.[\dA-Za-z-]+)*))?)", number,
-                                    identifier));
+  static const RE2 form(
+      fmt::format(R"({0}\.{0}\.{0}(?:-({1}(?:\.{1})*))?(?:\+([\dA-Za-z-]+(?:\.[\dA-Za-z-]+)*))?)", number, identifier));
   SemanticVersion version;
   auto& [major, minor, patch] = version.numbers_;
   bool isOne = RE2::FullMatch(text, form, &major, &minor, &patch, &version.preRelease_, &version.build_);
