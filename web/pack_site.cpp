@@ -12,6 +12,7 @@ namespace pelora {
 namespace {
 
 using shell::ContentEntry;
+namespace content_index = shell::content_index;
 
 struct Site {
   std::vector<std::string> keys;
@@ -46,7 +47,42 @@ Result<Site> readSite(const fs::path& folder) {
   return site;
 }
 
-std::string sourceText(const fs::path& blob, const Site& site) {
+// Moves every entry to the position that its hash tells, and gives the displacements that make these
+// positions distinct. Full buckets come first, while there is room.
+Result<std::vector<std::uint32_t>> buildIndex(std::vector<ContentEntry>& entries) {
+  std::vector<std::vector<ContentEntry>> buckets((entries.size() + 4) / 5);
+  for (const auto& entry : entries) buckets[content_index::hash(entry.key) % buckets.size()].push_back(entry);
+  std::vector<std::size_t> order(buckets.size());
+  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+  std::stable_sort(order.begin(), order.end(), [&](auto a, auto b) { return buckets[a].size() > buckets[b].size(); });
+
+  std::vector<std::uint32_t> displacements(buckets.size());
+  std::vector<bool> taken(entries.size());
+  for (auto bucket : order) {
+    std::vector<std::size_t> positions;
+    auto fits = [&](std::uint32_t displacement) {
+      positions.clear();
+      for (const auto& entry : buckets[bucket]) {
+        auto position = content_index::position(content_index::hash(entry.key), displacement, entries.size());
+        if (taken[position] || std::find(positions.begin(), positions.end(), position) != positions.end()) return false;
+        positions.push_back(position);
+      }
+      return true;
+    };
+    std::uint32_t displacement = 0;
+    while (!fits(displacement)) {
+      if (++displacement == 0) return fail("no index for these names");
+    }
+    displacements[bucket] = displacement;
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+      taken[positions[i]] = true;
+      entries[positions[i]] = buckets[bucket][i];
+    }
+  }
+  return displacements;
+}
+
+std::string sourceText(const fs::path& blob, const Site& site, const std::vector<std::uint32_t>& displacements) {
   std::string entries;
   for (const auto& entry : site.entries) {
     entries += fmt::format("    {{R\"({})\", {}, {}, {}}},\n", entry.key, entry.offset, entry.storedSize, entry.size);
@@ -65,21 +101,23 @@ namespace pelora::shell {{
 const BuiltInContent& builtInContent() {{
   static constexpr ContentEntry entries[] = {{
 {}  }};
-  static constexpr BuiltInContent content{{entries, peloraWebContent}};
+  static constexpr std::uint32_t displacements[] = {{{}}};
+  static constexpr BuiltInContent content{{entries, displacements, peloraWebContent}};
   return content;
 }}
 
 }}  // namespace pelora::shell
 )",
-                     blob.string(), entries);
+                     blob.string(), entries, fmt::join(displacements, ", "));
 }
 
 Result<> pack(const fs::path& folder, const std::string& output) {
   auto site = TRY(readSite(folder));
   if (site.entries.empty()) return fail("{}: no files", folder.string());
+  auto displacements = TRY(buildIndex(site.entries));
   auto blob = fs::absolute(output + ".blob");
   TRY(files::replace(blob, site.bodies));
-  return files::replace(output + ".cpp", sourceText(blob, site));
+  return files::replace(output + ".cpp", sourceText(blob, site, displacements));
 }
 
 }  // namespace

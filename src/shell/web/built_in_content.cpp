@@ -2,17 +2,19 @@
 
 #include <brotli/decode.h>
 
-#include <algorithm>
-
 namespace pelora::shell {
 
 std::optional<std::string> BuiltInContent::lookup(std::string_view key) const {
-  auto entry = std::find_if(entries.begin(), entries.end(), [&](const auto& each) { return each.key == key; });
-  if (entry == entries.end()) return {};
-  std::string content(entry->size, '\0');
+  if (entries.empty()) return {};
+  auto hash = content_index::hash(key);
+  auto displacement = displacements[hash % displacements.size()];
+  const auto& entry = entries[content_index::position(hash, displacement, entries.size())];
+  if (entry.key != key) return {};
+
+  std::string content(entry.size, '\0');
   auto size = content.size();
   auto result =
-      ::BrotliDecoderDecompress(entry->storedSize, reinterpret_cast<const std::uint8_t*>(bodies + entry->offset), &size,
+      ::BrotliDecoderDecompress(entry.storedSize, reinterpret_cast<const std::uint8_t*>(bodies + entry.offset), &size,
                                 reinterpret_cast<std::uint8_t*>(content.data()));
   if (result != BROTLI_DECODER_RESULT_SUCCESS || size != content.size()) return {};
   return content;
