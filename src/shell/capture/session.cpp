@@ -4,7 +4,6 @@
 
 #include "base/queue.h"
 #include "base/text.h"
-#include "http/web_socket.h"
 #include "shell/capture/samples.h"
 
 namespace pelora::shell {
@@ -96,26 +95,23 @@ struct CaptureSession::Shared {
   const std::vector<std::uint8_t> channels;  // that the microphone is sent as
   const OnStatus onStatus;
   const Duration longestGap;
-  const std::unique_ptr<http::WebSocket> transcription;
+  const std::shared_ptr<CaptureUpload> upload;
   Queue<Result<>> started{1};
 
   Event stopping;
 
   void run();
   Result<> record(Recording& recording);
-  Result<> sendAudioFrame(const std::vector<std::int16_t>& samples);
+  Result<> send(const std::vector<std::int16_t>& frame);
+  void fail(const Error& error);
 };
 
 void CaptureSession::Shared::run() {
   auto recording = openMicrophone(audio, args.microphone);
   if (recording && !stopping.isSet()) onStatus({.state = "recording", .error = {}, .channels = args.channels});
-  started.offer(recording ? Result<>() : fail(recording.error()));
+  started.offer(recording ? Result<>() : pelora::fail(recording.error()));
   if (!recording) return;
-  auto recorded = record(*recording);
-  const bool hasFailed = !recorded && !stopping.isSet();
-  stopping.set();
-  (void)transcription->writeText(Context(), "end");
-  if (hasFailed) onStatus({.state = "error", .error = recorded.error().text(), .channels = args.channels});
+  if (auto recorded = record(*recording); !recorded) fail(recorded.error());
 }
 
 // Sends sound until the session stops; what has been recorded by then still goes out.
@@ -127,44 +123,43 @@ Result<> CaptureSession::Shared::record(Recording& recording) {
   while (!stopping.isSet()) {
     auto buffer = next();
     if (!buffer) buffer = next();  // a computer that was asleep wakes up with the first time over
-    if (!buffer && !heard.ended()) return fail("the microphone gives no more sound");
+    if (!buffer && !heard.ended()) return pelora::fail("the microphone gives no more sound");
     if (!buffer) break;
     resampler.resample(*buffer, pending);
     while (pending.size() >= frameSize) {
-      TRY(sendAudioFrame({pending.begin(), pending.begin() + frameSize}));
+      TRY(send({pending.begin(), pending.begin() + frameSize}));
       pending.erase(pending.begin(), pending.begin() + frameSize);
     }
   }
-  if (!stopping.isSet()) return fail(recording.failed.cause());
+  if (!stopping.isSet()) return pelora::fail(recording.failed.cause());
   recording.stream.reset();
   while (auto buffer = recording.buffers->poll()) resampler.resample(*buffer, pending);
-  return pending.empty() ? Result<>() : sendAudioFrame(pending);
+  return pending.empty() ? Result<>() : send(pending);
 }
 
-// The channel, then the samples.
-Result<> CaptureSession::Shared::sendAudioFrame(const std::vector<std::int16_t>& samples) {
-  std::string message(1, '\0');
-  for (auto sample : samples) message += {char(sample & 0xFF), char((sample >> 8) & 0xFF)};
-  for (auto channel : channels) {
-    message[0] = char(channel);
-    TRY_IN("audio upload failed", transcription->writeBinary(Context(), message));
-  }
+Result<> CaptureSession::Shared::send(const std::vector<std::int16_t>& frame) {
+  for (auto channel : channels) TRY(upload->sendAudioFrame(channel, frame));
   return {};
+}
+
+void CaptureSession::Shared::fail(const Error& error) {
+  if (stopping.isSet()) return;
+  stopping.set();
+  upload->finish();
+  onStatus({.state = "error", .error = error.text(), .channels = args.channels});
 }
 
 Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& context, platform::Audio& audio,
                                                               const CaptureStartArgs& args,
                                                               const std::vector<std::uint8_t>& channels,
                                                               OnStatus onStatus, Duration longestGap) {
-  auto url = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", args.port,
-                         http::percentEncode(args.sessionID), http::percentEncode(args.pin));
-  auto socket = TRY_IN("could not reach the local transcription service", http::WebSocket::connect(context, url));
+  auto upload = TRY(CaptureUpload::open(context, args.port, args.sessionID, args.pin));
   auto shared = std::shared_ptr<Shared>(new Shared{.audio = audio,
                                                    .args = args,
                                                    .channels = channels,
                                                    .onStatus = std::move(onStatus),
                                                    .longestGap = longestGap,
-                                                   .transcription = std::move(socket)});
+                                                   .upload = std::move(upload)});
   std::unique_ptr<CaptureSession> session(new CaptureSession(shared));
   TRY(session->thread_->start("capture", [shared](const Context&) { shared->run(); }));
   auto started = shared->started.pop(context.within(10s));
@@ -177,7 +172,8 @@ CaptureSession::~CaptureSession() {
   shared_->stopping.set();
   bool ended = thread_->finish(Context().within(5s));
   if (!ended) (void)thread_.release();
-  shared_->transcription->close(1005);
+  shared_->upload->finish();
+  shared_->upload->close();
 }
 
 bool CaptureSession::isLive() const { return !shared_->stopping.isSet(); }

@@ -5,6 +5,7 @@
 #include "base/json.h"
 #include "base/tasks.h"
 #include "platform/audio.h"
+#include "shell/capture/upload.h"
 
 namespace pelora::shell {
 
