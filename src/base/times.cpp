@@ -1,5 +1,7 @@
 #include "base/times.h"
 
+#include <fmt/chrono.h>
+
 #include <algorithm>
 #include <limits>
 
@@ -83,13 +85,7 @@ std::optional<Time> Time::parse(std::string_view text) {
 }
 
 std::string Time::text() const {
-  std::chrono::sys_seconds time{std::chrono::seconds(seconds())};
-  auto day = std::chrono::floor<std::chrono::days>(time);
-  std::chrono::year_month_day date(day);
-  std::chrono::hh_mm_ss clock(time - day);
-  auto text =
-      fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()),
-                  clock.hours().count(), clock.minutes().count(), clock.seconds().count());
+  auto text = fmt::format("{:%Y-%m-%dT%H:%M:%S}", fmt::gmtime(seconds()));
   if (auto fraction = std::int64_t(since_ % second); fraction != 0) {
     text += fmt::format(".{:09}", fraction);
     text.erase(text.find_last_not_of('0') + 1);

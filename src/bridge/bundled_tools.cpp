@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "base/files.h"
+#include "base/paths.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -12,11 +12,7 @@ namespace {
 
 std::string folderNamedBy(const char* variable) { return text::trimmed(environmentVariable(variable)); }
 
-bool holdsSearchTool(const fs::path& folder) {
-  std::error_code unreadable;
-  auto status = fs::status(folder / "rg", unreadable);
-  return fs::exists(status) && !fs::is_directory(status);
-}
+bool holdsSearchTool(const fs::path& folder) { return fileExists(folder / "rg"); }
 
 }  // namespace
 

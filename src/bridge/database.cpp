@@ -85,10 +85,8 @@ struct Database::State {
   void setAside(ino_t damaged);
 
   const fs::path file;
-  Interrupter interrupter;
   std::atomic<ino_t> current = 0;                                 // the file in use
   std::atomic<bool> indexDamaged = false;                         // in that file
-  std::atomic<Clock::time_point> nextLook = Clock::time_point();  // of a reader, whether all is well with it
   std::vector<Schema> schemas;                                    // for whoever has the writer
   Queue<std::unique_ptr<Connection>> idleWriter{1};
   std::mutex mutex;
@@ -102,12 +100,8 @@ thread_local const Database::State* Database::State::writing = nullptr;
 
 Result<Database::State::Lease> Database::State::reader(const Context& context) {
   if (context.ended()) return fail(context.cause());
-  // Only a writer can mend anything, and it always looks.
-  auto look = nextLook.load();
-  if (auto now = Clock::now(); writing != this && now >= look) {
-    if (indexDamaged || database_file::identityOf(file) != current) TRY(writer(context));
-    nextLook.compare_exchange_strong(look, now + 1s);  // unless damage has been found meanwhile
-  }
+  // Only a writer can mend anything.
+  if (writing != this && (indexDamaged || database_file::identityOf(file) != current)) TRY(writer(context));
   std::unique_ptr<Connection> connection;
   {
     std::lock_guard lock(mutex);
@@ -117,7 +111,7 @@ Result<Database::State::Lease> Database::State::reader(const Context& context) {
       idleReaders.pop_back();
     }
   }
-  if (!connection) connection = TRY(Connection::open(file, Connection::Access::read, interrupter));
+  if (!connection) connection = TRY(Connection::open(file, Connection::Access::read));
   connection->obey(&context);
   return Lease(connection.release(), {this});
 }
@@ -149,7 +143,6 @@ void Database::State::keep(std::unique_ptr<Connection> connection) {
   connection->obey(nullptr);
   if (auto damage = connection->takeDamage(); damage != Connection::Damage::none) {
     damage == Connection::Damage::ofFile ? setAside(connection->file()) : void(indexDamaged = true);
-    nextLook = Clock::time_point();
   }
   if (connection->access() == Connection::Access::write) {
     writing = nullptr;
@@ -176,7 +169,7 @@ Result<std::unique_ptr<Database::Connection>> Database::State::openWithTables() 
   for (int attempt = 1;; ++attempt) {
     TRY(database_file::make(file));
     auto identity = database_file::identityOf(file);
-    auto writer = Connection::open(file, Connection::Access::write, interrupter);
+    auto writer = Connection::open(file, Connection::Access::write);
     if (writer && !schemas.empty()) {
       if (auto made = setUp(**writer); !made) writer = fail(made.error());
     }
@@ -222,7 +215,7 @@ Result<> Database::State::rescue(Transaction& fresh) {
   TRY(fresh.read({"PRAGMA user_version"}, into(number, numberOf(0))));
   if (number == 0) return {};
   TRY(fresh.run({"PRAGMA user_version = 0"}));
-  auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read, interrupter);
+  auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read);
   if (!damaged) return {};
   std::vector<std::string> copies;
   for (const auto& schema : schemas) {

@@ -8,7 +8,6 @@ namespace pelora {
 namespace {
 
 constexpr auto longestWait = 10s;               // for another process that writes
-constexpr auto nextInterrupt = 10ms;            // a statement that was only about to start has not felt the last one
 constexpr std::size_t mostIdleStatements = 64;  // of one connection
 
 const ErrorKind& kindOf(int code) {
@@ -44,49 +43,13 @@ int bindValue(sqlite3_stmt* statement, int place, const SQLValue& value) {
 
 }  // namespace
 
-void Interrupter::watch(sqlite3* connection, const Context& context) {
-  auto cancelled = context.onCancel([this] { waiter_.wake(); });
-  std::lock_guard lock(mutex_);
-  watched_.push_back({connection, &context, std::move(cancelled)});
-  if (!started_) {
-    // Without it a statement just goes on to its end.
-    started_ = bool(tasks_.start("sql interrupter", [this](const Context&) {
-      while (!end_.isSet()) waiter_.waitAtMost(interruptEnded());
-    }));
-  } else if (context.deadline() && *context.deadline() < nextLook_) {
-    waiter_.wake();
-  }
-}
-
-void Interrupter::forget(sqlite3* connection) {
-  Watched forgotten{};  // goes after the lock: it may wait for a cancel() on its way
-  std::lock_guard lock(mutex_);
-  auto found = std::find_if(watched_.begin(), watched_.end(), [&](auto& one) { return one.connection == connection; });
-  if (found == watched_.end()) return;
-  std::swap(forgotten, *found);
-  std::swap(*found, watched_.back());
-  watched_.pop_back();
-}
-
-Duration Interrupter::interruptEnded() {
-  std::lock_guard lock(mutex_);
-  auto now = Clock::now();
-  nextLook_ = now + 24h;
-  for (auto& [connection, context, cancelled] : watched_) {
-    bool ended = context->ended();
-    if (ended) sqlite3_interrupt(connection);
-    nextLook_ = std::min(nextLook_, ended ? now + nextInterrupt : context->deadline().value_or(nextLook_));
-  }
-  return nextLook_ - now;
-}
-
-Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const fs::path& file, Access access,
-                                                                         Interrupter& interrupter) {
-  std::unique_ptr<Connection> connection(new Connection(access, database_file::identityOf(file), interrupter));
+Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const fs::path& file, Access access) {
+  std::unique_ptr<Connection> connection(new Connection(access, database_file::identityOf(file)));
   auto& database = connection->database_;
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
   if (sqlite3_open_v2(file.c_str(), &database, flags, nullptr) != SQLITE_OK) return connection->failure();
   sqlite3_busy_handler(database, waitForOthers, connection.get());
+  sqlite3_progress_handler(database, 1000, hasToStop, connection.get());
   // The log and its index stay, emptied, when the last connection closes: a full disk has no room for new ones.
   int keep = 1;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_PERSIST_WAL, &keep);
@@ -145,15 +108,13 @@ Result<> Database::Connection::mendLog() {
 }
 
 Database::Connection::~Connection() {
-  obey(nullptr);
   idle_.clear();
   sqlite3_close(database_);
 }
 
-void Database::Connection::obey(const Context* context) {
-  if (context_) interrupter_.forget(database_);
-  context_ = context;
-  if (context_) interrupter_.watch(database_, *context_);
+int Database::Connection::hasToStop(void* self) {
+  const auto* context = static_cast<Connection*>(self)->context_;
+  return context && context->ended();
 }
 
 int Database::Connection::waitForOthers(void* self, int waitedBefore) {

@@ -8,38 +8,11 @@
 
 namespace pelora {
 
-// Interrupts statements whose context has ended, from a thread of its own: SQLite itself looks at nothing
-// else while one step of a full-text search goes on.
-class Interrupter {
- public:
-  ~Interrupter() { end_.set(); }
-
-  // What runs on the connection ends with `context`, which must last until forget().
-  void watch(sqlite3* connection, const Context& context);
-  void forget(sqlite3* connection);
-
- private:
-  struct Watched {
-    sqlite3* connection;
-    const Context* context;
-    Context::Watch cancelled;
-  };
-  Duration interruptEnded();  // returns when to look again
-
-  std::mutex mutex_;
-  std::vector<Watched> watched_;
-  Clock::time_point nextLook_;
-  bool started_ = false;
-  Event end_;
-  Waiter waiter_{end_};
-  Tasks tasks_;
-};
-
 // One connection to the file, in the hands of one thread at a time.
 class Database::Connection {
  public:
   enum class Access { read, write };
-  static Result<std::unique_ptr<Connection>> open(const fs::path& file, Access access, Interrupter& interrupter);
+  static Result<std::unique_ptr<Connection>> open(const fs::path& file, Access access);
   ~Connection();
 
   Access access() const { return access_; }
@@ -50,7 +23,7 @@ class Database::Connection {
   Damage takeDamage() { return std::exchange(damage_, Damage::none); }
 
   // What the connection does from now on ends with this context; without one it goes on to its end.
-  void obey(const Context* context);
+  void obey(const Context* context) { context_ = context; }
 
   // Returns how many rows were changed.
   Result<std::int64_t> run(const Query& query, const RowHandler& row = {});
@@ -78,9 +51,9 @@ class Database::Connection {
   };
   using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
 
-  Connection(Access access, ino_t file, Interrupter& interrupter)
-      : access_(access), file_(file), interrupter_(interrupter) {}
+  Connection(Access access, ino_t file) : access_(access), file_(file) {}
   static int waitForOthers(void* self, int waitedBefore);
+  static int hasToStop(void* self);
 
   Result<> prepareToWrite();
   Result<bool> keepLog();
@@ -93,7 +66,6 @@ class Database::Connection {
 
   const Access access_;
   const ino_t file_;
-  Interrupter& interrupter_;
   sqlite3* database_ = nullptr;
   const Context* context_ = nullptr;
   Clock::time_point waitingSince_;

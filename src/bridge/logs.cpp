@@ -27,11 +27,9 @@ void moveAsideWhenFull(const fs::path& file) {
 // "<prefix> 2026/03/04 05:06:07.000008 text", as one line that no terminal obeys.
 std::string stamped(std::string_view prefix, std::string_view text) {
   using namespace std::chrono;
-  auto now = system_clock::now();
-  auto micros = duration_cast<microseconds>(now.time_since_epoch()).count() % 1'000'000;
-  auto seconds = system_clock::to_time_t(now);
-  std::tm local{};
-  ::localtime_r(&seconds, &local);
+  auto now = time_point_cast<microseconds>(system_clock::now());
+  auto local = fmt::localtime(system_clock::to_time_t(now));
+  auto micros = now.time_since_epoch().count() % 1'000'000;
   auto line = fmt::format("{} {:%Y/%m/%d %H:%M:%S}.{:06} {}", prefix, local, micros, text);
   std::replace_if(
       line.begin(), line.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');

@@ -82,12 +82,6 @@ bool isWordItself(char32_t character) {
                      [&](const auto& script) { return character >= script.first && character <= script.second; });
 }
 
-char32_t characterAt(const char* text, int size) {
-  char32_t character = static_cast<unsigned char>(*text) & (size == 3 ? 0x0F : 0x07);
-  for (int i = 1; i < size; ++i) character = character << 6 | (static_cast<unsigned char>(text[i]) & 0x3F);
-  return character;
-}
-
 int create(void* api, const char** arguments, int count, Fts5Tokenizer** made) {
   if (count == 0) return SQLITE_ERROR;
   auto* fts = static_cast<fts5_api*>(api);
@@ -115,7 +109,7 @@ int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text
   for (int i = 0, length = 1; i < size; i += length) {
     auto first = static_cast<unsigned char>(text[i]);
     length = first < 0xE0 ? 1 : first < 0xF0 ? 3 : 4;
-    if (length == 1 || i + length > size || !isWordItself(characterAt(text + i, length))) continue;
+    if (length == 1 || !isWordItself(g_utf8_get_char_validated(text + i, size - i))) continue;
     if (int status = passOn(i); status != SQLITE_OK) return status;
     if (int status = take(target, 0, text + i, length, i, i + length); status != SQLITE_OK) return status;
     start = i + length;

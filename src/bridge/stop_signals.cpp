@@ -1,5 +1,6 @@
 #include "bridge/stop_signals.h"
 
+#include <poll.h>
 #include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -34,14 +35,11 @@ bool takeEndsWithInput() {
 }
 
 StopSignals::StopSignals(const Context& context, bool endsWithInput) {
-  auto watchInput = [context](const Context& own) {
-    if (own.waitReadable(STDIN_FILENO)) context.cancel();
+  auto watch = [=](const Context& own) {
+    pollfd ends[] = {{signalled, POLLIN, 0}, {endsWithInput ? STDIN_FILENO : -1, POLLIN, 0}};
+    if (own.waitFor(ends)) context.cancel();
   };
-  if (endsWithInput) orLog("the end of the desktop program goes unnoticed", watcher_.start("input", watchInput));
-  auto watching = watcher_.start("signals", [context](const Context& own) {
-    if (own.waitReadable(signalled)) context.cancel();
-  });
-  if (!watching) return;  // the signals end the process in the system's way
+  if (!watcher_.start("signals", watch)) return;  // the signals end the process in the system's way
   struct sigaction action {};
   action.sa_handler = onSignal;
   action.sa_flags = int(SA_RESTART | SA_RESETHAND);

@@ -3,23 +3,12 @@
 #include <map>
 #include <set>
 
+#include "base/json_object.h"
 #include "base/text.h"
 
 namespace pelora {
 
 namespace {
-
-struct ToolResult {
-  std::vector<TextPart> content;
-  bool isError = false;
-  json::Raw meta = {};
-
-  void members(auto&& json) {
-    json("content", content);
-    json("isError", isError, json::OmitEmpty);
-    json("_meta", meta, json::OmitEmpty);
-  }
-};
 
 struct Named {
   std::string name;
@@ -144,13 +133,14 @@ std::string toolNameOf(const json::Raw& definition) {
 }
 
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta) {
-  ToolResult result{.meta = std::move(meta)};
-  for (const auto& text : texts) result.content.push_back({text});
-  return {json::encode(result)};
+  std::vector<TextPart> content;
+  for (const auto& text : texts) content.push_back({text});
+  return {json::encode(json::object("content", content, "_meta", meta, json::OmitEmpty))};
 }
 
 json::Raw errorResult(const Error& error) {
-  return {json::encode(ToolResult{.content = {{error.text()}}, .isError = true})};
+  const std::vector<TextPart> content{{error.text()}};
+  return {json::encode(json::object("content", content, "isError", true))};
 }
 
 }  // namespace pelora

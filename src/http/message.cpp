@@ -1,6 +1,7 @@
 #include "http/message.h"
 
 #include <fmt/chrono.h>
+#include <glib.h>
 
 #include <algorithm>
 #include <array>
@@ -93,59 +94,33 @@ Result<std::string> Request::body(std::size_t limit) const {
 
 std::string_view reasonPhrase(int status) {
   static constexpr std::pair<int, std::string_view> phrases[] = {
-      {100, "Continue"},
       {101, "Switching Protocols"},
       {200, "OK"},
       {201, "Created"},
       {202, "Accepted"},
-      {203, "Non-Authoritative Information"},
       {204, "No Content"},
-      {205, "Reset Content"},
       {206, "Partial Content"},
-      {207, "Multi-Status"},
-      {300, "Multiple Choices"},
-      {301, "Moved Permanently"},
       {302, "Found"},
-      {303, "See Other"},
       {304, "Not Modified"},
-      {307, "Temporary Redirect"},
-      {308, "Permanent Redirect"},
       {400, "Bad Request"},
       {401, "Unauthorized"},
-      {402, "Payment Required"},
       {403, "Forbidden"},
       {404, "Not Found"},
       {405, "Method Not Allowed"},
-      {406, "Not Acceptable"},
-      {407, "Proxy Authentication Required"},
       {408, "Request Timeout"},
       {409, "Conflict"},
-      {410, "Gone"},
-      {411, "Length Required"},
       {412, "Precondition Failed"},
       {413, "Payload Too Large"},
-      {414, "URI Too Long"},
-      {415, "Unsupported Media Type"},
       {416, "Range Not Satisfiable"},
       {417, "Expectation Failed"},
-      {421, "Misdirected Request"},
-      {422, "Unprocessable Entity"},
-      {423, "Locked"},
-      {424, "Failed Dependency"},
-      {425, "Too Early"},
       {426, "Upgrade Required"},
-      {428, "Precondition Required"},
       {429, "Too Many Requests"},
       {431, "Request Header Fields Too Large"},
-      {451, "Unavailable For Legal Reasons"},
       {500, "Internal Server Error"},
       {501, "Not Implemented"},
       {502, "Bad Gateway"},
       {503, "Service Unavailable"},
-      {504, "Gateway Timeout"},
       {505, "HTTP Version Not Supported"},
-      {507, "Insufficient Storage"},
-      {511, "Network Authentication Required"},
   };
   auto found =
       std::find_if(std::begin(phrases), std::end(phrases), [&](const auto& row) { return row.first == status; });
@@ -176,16 +151,10 @@ std::string percentDecode(std::string_view text, bool plusIsSpace) {
 }
 
 std::string percentEncode(std::string_view text) {
-  std::string encoded;
-  for (unsigned char c : text) {
-    bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || std::strchr("-._~", c);
-    if (plain && c != 0) {
-      encoded += char(c);
-    } else {
-      encoded += fmt::format("%{:02X}", c);
-    }
-  }
-  return encoded;
+  if (text.empty()) return {};
+  std::unique_ptr<char, decltype(&::g_free)> encoded(
+      ::g_uri_escape_bytes(reinterpret_cast<const guint8*>(text.data()), text.size(), nullptr), &::g_free);
+  return encoded.get();
 }
 
 }  // namespace pelora::http

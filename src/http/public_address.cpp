@@ -14,88 +14,66 @@ namespace pelora::http {
 
 namespace {
 
+// An IPv4 address stands in the IPv6 one that the system maps it to.
 using Bytes = std::array<unsigned char, 16>;
 
-// An IPv4 address stands in the first four bytes.
 struct Network {
-  Bytes start;
+  const char* start;
   int bits;
 };
 
-constexpr Network blocked4[] = {
-    {{0, 0, 0, 0}, 32},  // any address of this machine
-    {{10}, 8},           // private
-    {{127}, 8},          // this machine
-    {{169, 254}, 16},    // link
-    {{172, 16}, 12},     // private
-    {{192, 168}, 16},    // private
-    {{224}, 4},          // groups
-};
-
-constexpr Network blocked6[] = {
-    {{}, 128},  // any address of this machine
-    {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 128},
-    {{0xFC}, 7},         // private
-    {{0xFE, 0x80}, 10},  // link
-    {{0xFF}, 8},         // groups
-};
-
-// Ranges whose addresses carry an IPv4 one, and at which byte.
-constexpr struct {
-  Network range;
-  std::size_t at;
-} carriers[] = {
-    {{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF}, 96}, 12},  // mapped
-    {{{0, 0x64, 0xFF, 0x9B}, 96}, 12},                       // NAT64
-    {{{0x20, 0x02}, 16}, 2},                                 // 6to4
+constexpr Network blocked[] = {
+    {"::ffff:0.0.0.0", 128},      // any address of this machine
+    {"::ffff:10.0.0.0", 104},     // private
+    {"::ffff:127.0.0.0", 104},    // this machine
+    {"::ffff:169.254.0.0", 112},  // link
+    {"::ffff:172.16.0.0", 108},   // private
+    {"::ffff:192.168.0.0", 112},  // private
+    {"::ffff:224.0.0.0", 100},    // groups
+    {"::", 128},                  // any address of this machine
+    {"::1", 128},                 // this machine
+    {"fc00::", 7},                // private
+    {"fe80::", 10},               // link
+    {"ff00::", 8},                // groups
 };
 
 bool isWithin(const Bytes& address, const Network& range) {
+  Bytes start;
+  ::inet_pton(AF_INET6, range.start, start.data());
   for (int byte = 0; byte * 8 < range.bits; ++byte) {
     int mask = 0xFF00 >> std::min(8, range.bits - byte * 8) & 0xFF;
-    if (((address[std::size_t(byte)] ^ range.start[std::size_t(byte)]) & mask) != 0) return false;
+    if (((address[std::size_t(byte)] ^ start[std::size_t(byte)]) & mask) != 0) return false;
   }
   return true;
 }
 
-template <std::size_t count>
-bool isWithinAny(const Bytes& address, const Network (&ranges)[count]) {
-  return std::any_of(std::begin(ranges), std::end(ranges),
-                     [&](const Network& range) { return isWithin(address, range); });
+Bytes mapped(const void* address4) {
+  Bytes address{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+  std::memcpy(&address[12], address4, 4);
+  return address;
 }
 
-bool isPublic4(const Bytes& address) { return !isWithinAny(address, blocked4); }
-
-bool isPublic6(const Bytes& address) {
-  for (const auto& [range, at] : carriers) {
-    if (!isWithin(address, range)) continue;
-    Bytes carried{};
-    std::copy_n(address.begin() + at, 4, carried.begin());
-    return isPublic4(carried);
-  }
-  return !isWithinAny(address, blocked6);
+bool isPublic(const Bytes& address) {
+  if (isWithin(address, {"64:ff9b::", 96})) return isPublic(mapped(&address[12]));  // NAT64
+  if (isWithin(address, {"2002::", 16})) return isPublic(mapped(&address[2]));      // 6to4
+  return std::none_of(std::begin(blocked), std::end(blocked),
+                      [&](const auto& range) { return isWithin(address, range); });
 }
 
 // Whether a host is an address, and one that isn't public.
-bool isPrivate(std::string host) {
+bool isPrivate(const std::string& host) {
   Bytes address{};
-  if (::inet_pton(AF_INET, host.c_str(), address.data()) == 1) return !isPublic4(address);
-  if (!host.starts_with('[')) return false;
-  host = host.substr(1, host.size() - 2);
-  return ::inet_pton(AF_INET6, host.c_str(), address.data()) != 1 || !isPublic6(address);
+  auto text = host.starts_with('[') ? host.substr(1, host.size() - 2) : "::ffff:" + host;
+  if (::inet_pton(AF_INET6, text.c_str(), address.data()) == 1) return !isPublic(address);
+  return host.starts_with('[');  // one that isn't understood
 }
 
 }  // namespace
 
 bool isPublicAddress(const sockaddr* address) {
-  Bytes bytes{};
-  if (address->sa_family == AF_INET) {
-    std::memcpy(bytes.data(), &reinterpret_cast<const sockaddr_in*>(address)->sin_addr, 4);
-    return isPublic4(bytes);
-  }
+  if (address->sa_family == AF_INET) return isPublic(mapped(&reinterpret_cast<const sockaddr_in*>(address)->sin_addr));
   if (address->sa_family != AF_INET6) return false;
-  std::memcpy(bytes.data(), &reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr, bytes.size());
-  return isPublic6(bytes);
+  return isPublic(std::to_array(reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr.s6_addr));
 }
 
 Result<> checkPublicURL(std::string_view text) {

@@ -21,7 +21,8 @@ json::Raw raw(const T& value) {
   return {json::encode(value)};
 }
 
-struct ToolCall {
+// Of a tool, or of a prompt.
+struct NamedCall {
   std::string name;
   json::Raw arguments;
 
@@ -31,11 +32,6 @@ struct ToolCall {
   }
 };
 
-struct PromptCall {
-  std::string name;
-  void members(auto&& json) { json("name", name); }
-};
-
 json::Raw listTools(const Context& context, const Toolbox& toolbox) {
   using enum ToolGroup;
   return raw(json::object(
@@ -43,7 +39,7 @@ json::Raw listTools(const Context& context, const Toolbox& toolbox) {
 }
 
 Answer callTool(const Context& context, const Toolbox& toolbox, const json::Raw& params) {
-  auto call = json::decode<ToolCall>(params.text);
+  auto call = json::decode<NamedCall>(params.text);
   if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
   if (call->arguments.text.empty() || call->arguments.text == "null") call->arguments = {"{}"};
   auto result = toolbox.invokeTool(context, call->name, call->arguments);
@@ -51,7 +47,7 @@ Answer callTool(const Context& context, const Toolbox& toolbox, const json::Raw&
 }
 
 Answer getPrompt(const Context& context, const Toolbox& toolbox, const json::Raw& params) {
-  auto call = json::decode<PromptCall>(params.text);
+  auto call = json::decode<NamedCall>(params.text);
   if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
   auto prompt = toolbox.prompts().find(context, call->name);
   if (!prompt) return refuse(invalidParams, "unknown prompt: " + text::quote(call->name));

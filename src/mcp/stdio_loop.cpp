@@ -9,6 +9,7 @@
 #include <map>
 
 #include "base/json_object.h"
+#include "base/process.h"
 #include "base/queue.h"
 #include "base/tasks.h"
 #include "mcp/methods.h"
@@ -19,38 +20,18 @@ namespace {
 
 constexpr std::size_t longestLine = 64 << 20;
 
-// Lines from a descriptor. None at its end.
-class LineReader {
- public:
-  explicit LineReader(int input) : input_(input) {}
-
-  Result<std::optional<std::string>> next(const Context& context) {
-    while (true) {
-      if (auto end = buffer_.find('\n', searched_); end != buffer_.npos) return take(end);
-      searched_ = buffer_.size();
-      if (buffer_.size() > longestLine) return fail(errors::tooLarge, "message longer than {} bytes", longestLine);
-      TRY(context.waitReadable(input_));
-      char piece[64 << 10];
-      auto size = ::read(input_, piece, sizeof piece);
-      if (size < 0 && (errno == EINTR || errno == EAGAIN)) continue;
-      if (size < 0) return fail(Error::ofSystem(errno));
-      if (size == 0) return buffer_.empty() ? std::nullopt : take(buffer_.size());
-      buffer_.append(piece, std::size_t(size));
-    }
+// Hands on what comes from a descriptor, until that ends.
+Result<> readAll(const Context& context, int input, const OutputHandler& handle) {
+  char piece[64 << 10];
+  while (true) {
+    TRY(context.waitReadable(input));
+    auto size = ::read(input, piece, sizeof piece);
+    if (size < 0 && (errno == EINTR || errno == EAGAIN)) continue;
+    if (size < 0) return fail(Error::ofSystem(errno));
+    handle(context, {piece, std::size_t(size)});
+    if (size == 0) return {};
   }
-
- private:
-  std::optional<std::string> take(std::size_t end) {
-    auto line = buffer_.substr(0, end);
-    buffer_.erase(0, end + 1);
-    searched_ = 0;
-    return line;
-  }
-
-  const int input_;
-  std::string buffer_;
-  std::size_t searched_ = 0;
-};
+}
 
 struct Cancelled {
   json::Raw id;
@@ -94,13 +75,10 @@ class Session {
     orLog("mcp tools", watch_.start("mcp tools", [this](const Context& context) {
       while (toolbox_.awaitChange(context)) tellOfTools();
     }));
-    LineReader lines(input);
-    while (true) {
-      auto line = lines.next(untilGone_);
-      orLog(untilGone_, "stdin", line);
-      if (!line || !*line) break;
-      if (!text::isBlank(**line)) take(**line);
-    }
+    auto takeLine = [this](std::string_view line) {
+      if (!text::isBlank(line)) take(line);
+    };
+    orLog(untilGone_, "stdin", readAll(untilGone_, input, byLine(takeLine, longestLine)));
     calls_.finish(untilGone_);  // a client that has closed its output may still read
     leave();
   }

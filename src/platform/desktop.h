@@ -26,13 +26,12 @@ class Desktop {
 
   // `arguments` are this start's, the program first. False when the program runs already: the start
   // has been handed over, this one should end with status 0. Else `onSecondLaunch` gets the
-  // arguments and folder of each later start.
+  // arguments of each later start.
   //
   // The system opens a link by starting the program with "--open-url URL"; such a start goes to
   // onOpenURLs() alone.
-  virtual bool claimFirstInstance(
-      std::vector<std::string> arguments,
-      std::function<void(std::vector<std::string> arguments, std::string folder)> onSecondLaunch) = 0;
+  virtual bool claimFirstInstance(std::vector<std::string> arguments,
+                                  std::function<void(std::vector<std::string> arguments)> onSecondLaunch) = 0;
 
   // Links that the system gave the program to open, those of its own start included.
   virtual void onOpenURLs(std::function<void(std::vector<std::string> urls)> handler) = 0;

@@ -55,9 +55,7 @@ class Windows {
   virtual Result<> create(const WindowSpec& spec) = 0;
   virtual std::vector<std::string> labels() const = 0;
   virtual bool exists(std::string_view label) const = 0;
-  virtual Result<> show(std::string_view label) = 0;
-  virtual Result<> focus(std::string_view label) = 0;
-  virtual Result<> unminimize(std::string_view label) = 0;
+  virtual Result<> show(std::string_view label) = 0;  // in front of all others, wherever it was
   virtual Result<> toggleMaximize(std::string_view label) = 0;
   virtual Result<> toggleInspector(std::string_view label) = 0;
   virtual Result<WindowState> state(std::string_view label) const = 0;

@@ -85,8 +85,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     return 1;
   }
 
-  auto onSecondLaunch = [&](const auto& later, const std::string&) { links.handleSecondLaunch(later); };
-  if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) {
+  if (!platform.desktop.claimFirstInstance(arguments, [&](const auto& later) { links.handleSecondLaunch(later); })) {
     log("Pelora runs already. To see here what it says, quit it first.");
     return 0;
   }

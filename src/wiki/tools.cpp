@@ -122,24 +122,6 @@ Answer spaces(Wiki& wiki, const Context& context, const Nothing&) {
   return listResult(list, missing);
 }
 
-// A document for programs that show it themselves.
-struct ShownDocument {
-  std::int64_t id = 0;
-  std::string title, summary;
-  std::optional<std::int64_t> spaceID;
-  std::string updated, version, markdown;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("title", title);
-    json("summary", summary, json::OmitEmpty);
-    json("space_id", spaceID, json::OmitEmpty);
-    json("updated", updated);
-    json("version", version);
-    json("body", markdown);
-  }
-};
-
 // Agents see only so much of an answer, and would write that back as the whole: some leave out the middle of what is
 // longer than 48,000 bytes in JSON, others what follows on 2,000 lines. There may be stricter ones.
 std::vector<std::string_view> partsOf(std::string_view markdown) {
@@ -172,14 +154,15 @@ struct Reading {
 
 // For models: the Markdown as it stands, under a few lines about it. A model that changes a document must have read all
 // of one text: only the last part has the version as a line, and no part continues another text.
-Result<std::string> shownTextOf(const ShownDocument& document, const Reading& arguments) {
-  auto parts = partsOf(document.markdown);
+Result<std::string> shownTextOf(const Document& document, const std::string& markdown, const std::string& version,
+                                const Reading& arguments) {
+  auto parts = partsOf(markdown);
   auto number = std::max<std::int64_t>(arguments.part, 1);
   if (number > std::ssize(parts)) return fail("document {} has no part {}, but {}", document.id, number, parts.size());
   if (number > 1 && text::isBlank(arguments.version)) {
     return fail("version is required with part {}: pass on the one that part 1 tells", number);
   }
-  if (number > 1 && arguments.version != document.version) {
+  if (number > 1 && arguments.version != version) {
     return fail("document {} has changed since part 1 was read; begin with part 1 again", document.id);
   }
   bool isLast = number == std::ssize(parts);
@@ -190,12 +173,12 @@ Result<std::string> shownTextOf(const ShownDocument& document, const Reading& ar
   add("title", document.title);
   add("summary", document.summary);
   if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
-  add("updated", document.updated);
+  add("updated", document.updatedAt);
   if (parts.size() > 1) {
-    auto next = fmt::format(R"(; read on with "part": {}, "version": "{}")", number + 1, document.version);
+    auto next = fmt::format(R"(; read on with "part": {}, "version": "{}")", number + 1, version);
     add("part", fmt::format("{} of {}{}", number, parts.size(), isLast ? "" : next));
   }
-  if (isLast) add("version", document.version);
+  if (isLast) add("version", version);
   return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
 }
 
@@ -278,16 +261,14 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
     if (missing.empty()) return fail("there is no document {} in the wiki that this user may read", arguments.id.value);
     return fail("{}. {}", found.error().text(), missing);
   }
-  auto stored = TRY(std::move(found));
-  auto markdown = markup::editorToMarkdown(stored.body);
-  ShownDocument document{.id = stored.id,
-                         .title = std::move(stored.title),
-                         .summary = std::move(stored.summary),
-                         .spaceID = stored.spaceID,
-                         .updated = std::move(stored.updatedAt),
-                         .version = versionOf(markdown),
-                         .markdown = std::move(markdown)};
-  return textResult({TRY(shownTextOf(document, arguments))}, {json::encode(document)});
+  if (!found) return fail(found.error());
+  const auto& document = *found;
+  auto markdown = markup::editorToMarkdown(document.body), version = versionOf(markdown);
+  auto text = TRY(shownTextOf(document, markdown, version, arguments));
+  auto forPrograms = json::encode(json::object("id", document.id, "title", document.title, "summary", document.summary,
+                                               json::OmitEmpty, "space_id", document.spaceID, json::OmitEmpty,
+                                               "updated", document.updatedAt, "version", version, "body", markdown));
+  return textResult({std::move(text)}, {std::move(forPrograms)});
 }
 
 // The parser may take time with the square of a paragraph's length.

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "base/json.h"
-#include "wiki/document_writer.h"
 #include "wiki/packed_vector.h"
 
 namespace pelora::wiki {
@@ -13,15 +12,20 @@ namespace {
 
 constexpr auto longestRest = 5min;
 
-// A new document may have the row of one that was removed, and no vector yet.
-Result<std::vector<std::int64_t>> stillStored(Database& database, const Context& context, const std::string& model,
-                                              const std::vector<std::int64_t>& rows) {
-  const Query query = {R"(SELECT row_id FROM json_each(?) CROSS JOIN document_embeddings ON row_id = value
-                          WHERE model = ? ORDER BY key)",
-                       {json::encode(rows), model}};
-  std::vector<std::int64_t> stored;
-  TRY(database.read(context, query, into(stored, numberOf(0))));
-  return stored;
+// Those of them that are the account's, current, and still have a vector, in this order: a new document may have the
+// row of one that was removed.
+Result<std::vector<std::int64_t>> visibleOf(const std::vector<std::int64_t>& rows, Database& database,
+                                            const Context& context, const Account& account, const std::string& model,
+                                            std::size_t most, std::int64_t spaceID) {
+  const Query query = {R"(SELECT documents.row_id FROM json_each(?1) CROSS JOIN documents ON documents.row_id = value
+                          JOIN document_embeddings e ON e.row_id = value AND e.model = ?2
+                          WHERE service = ?3 AND tenant_id = ?4 AND user_id = ?5 AND archived = 0
+                            AND (?6 = 0 OR space_id = ?6)
+                          ORDER BY key LIMIT ?7)",
+                       {json::encode(rows), model, account.service, account.tenantID, account.userID, spaceID, most}};
+  std::vector<std::int64_t> visible;
+  TRY(database.read(context, query, into(visible, numberOf(0))));
+  return visible;
 }
 
 // Something is always nearest, also to a word without a meaning. What has to do with the query lies further above the
@@ -49,20 +53,13 @@ Result<std::vector<std::int64_t>> VectorMemory::nearest(Database& database, cons
   {
     std::lock_guard lock(mutex_);
     TRY(load(lock, database, context, model));
-    TRY(findVisible(lock, database, context, account, spaceID));
-    auto next = entries_.begin();
-    for (auto row : visible_) {
-      while (next != entries_.end() && next->row < row) ++next;
-      if (next == entries_.end()) break;
-      if (next->row == row) found.emplace_back(similarity(vector, next->vector), row);
-    }
+    for (const auto& [row, known] : entries_) found.emplace_back(similarity(vector, known), row);
   }
   leaveOutChance(found);
-  auto end = found.begin() + std::ptrdiff_t(std::min(most, found.size()));
-  std::partial_sort(found.begin(), end, found.end(), std::greater<>());
+  std::sort(found.begin(), found.end(), std::greater<>());
   std::vector<std::int64_t> rows;
-  std::transform(found.begin(), end, std::back_inserter(rows), [](auto& each) { return each.second; });
-  return stillStored(database, context, model, rows);
+  for (const auto& each : found) rows.push_back(each.second);
+  return visibleOf(rows, database, context, account, model, most, spaceID);
 }
 
 Result<> VectorMemory::load(Database& database, const Context& context, const std::string& model) {
@@ -85,23 +82,6 @@ Result<> VectorMemory::load(const std::lock_guard<std::mutex>&, Database& databa
   return {};
 }
 
-Result<> VectorMemory::findVisible(const std::lock_guard<std::mutex>&, Database& database, const Context& context,
-                                   const Account& account, std::int64_t spaceID) {
-  auto change = TRY(lastChange(database, context));
-  Scope scope{account, spaceID, change};
-  if (scope_ == scope) return {};
-  scope_ = {};
-  visible_.clear();
-  const Query query = {R"(SELECT row_id FROM documents
-                          WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
-                            AND (?4 = 0 OR space_id = ?4))",
-                       {account.service, account.tenantID, account.userID, spaceID}};
-  TRY(database.read(context, query, into(visible_, numberOf(0))));
-  std::sort(visible_.begin(), visible_.end());
-  scope_ = std::move(scope);
-  return {};
-}
-
 void VectorMemory::put(const std::string& model, std::int64_t row, std::string vector) {
   std::lock_guard lock(mutex_);
   if (model_ != model) return;
@@ -116,8 +96,6 @@ void VectorMemory::dropUnused() {
   if (Clock::now() < lastUse_ + longestRest) return;
   model_.clear();
   entries_ = {};
-  scope_ = {};
-  visible_ = {};
 }
 
 }  // namespace pelora::wiki

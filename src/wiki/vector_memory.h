@@ -14,8 +14,8 @@ namespace pelora::wiki {
 // far longer than to compare them. Any thread may call.
 class VectorMemory {
  public:
-  // The row_ids of the account's documents whose vectors are nearest to this one, the best first. Only of a few
-  // documents all are.
+  // The row_ids of the account's documents whose vectors are nearer to this one than chance brings any, the best
+  // first. Only of a few documents all are.
   Result<std::vector<std::int64_t>> nearest(Database& database, const Context& context, const Account& account,
                                             const std::string& model, const std::string& vector, std::size_t most,
                                             std::int64_t spaceID);
@@ -34,23 +34,10 @@ class VectorMemory {
   Result<> load(const std::lock_guard<std::mutex>& lock, Database& database, const Context& context,
                 const std::string& model);
 
-  Result<> findVisible(const std::lock_guard<std::mutex>& lock, Database& database, const Context& context,
-                       const Account& account, std::int64_t spaceID);
-
-  // Where somebody searched last.
-  struct Scope {
-    Account account;
-    std::int64_t spaceID = 0, lastChange = -1;  // of any document
-
-    bool operator==(const Scope&) const = default;
-  };
-
   std::mutex mutex_;
   std::string model_;           // empty: nothing is loaded
   ino_t file_ = 0;              // of the database from which it was; see Database::file()
   std::vector<Entry> entries_;  // by row
-  Scope scope_;
-  std::vector<std::int64_t> visible_;  // the rows in it, in order
   Clock::time_point lastUse_;
 };
 

@@ -83,14 +83,9 @@ void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 bool isDamage(const Result<std::int64_t>& result) { return !result && result.error().is(errors::damaged); }
 
 // How much a pass took over, or why not.
-struct Outcome {
-  const Result<std::int64_t>& count;
-
-  void members(auto&& json) {
-    json("count", count.value_or(0));
-    json("error", count ? "" : count.error().text());
-  }
-};
+json::Raw outcomeOf(const Result<std::int64_t>& count) {
+  return {json::encode(json::object("count", count.value_or(0), "error", count ? "" : count.error().text()))};
+}
 
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
@@ -98,7 +93,7 @@ void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
   // Not under the request's context: the desktop shell hangs up after 3 s, and the pass should go on.
   auto passed = wiki.pass(wiki.bridge().shutdownRequested());
   http::writeJSON(reply, passed.documents && passed.spaces ? 200 : 206,
-                  json::object("documents", Outcome{passed.documents}, "spaces", Outcome{passed.spaces}));
+                  json::object("documents", outcomeOf(passed.documents), "spaces", outcomeOf(passed.spaces)));
 }
 
 }  // namespace

@@ -31,11 +31,10 @@ TEST(FirstInstance, IsToldOfLaterStarts) {
     taken();
   });
   ASSERT_TRUE(first);
-  EXPECT_FALSE(claim(folder.path(), {{"pelora", "a b\n\"é"}, "/somewhere", "token"}));
+  EXPECT_FALSE(claim(folder.path(), {{"pelora", "a b\n\"é"}, "token"}));
   auto told = starts.pop(limit);
   ASSERT_TRUE(told);
   EXPECT_THAT(told->arguments, ElementsAre("pelora", "a b\n\"é"));
-  EXPECT_EQ(told->folder, "/somewhere");
   EXPECT_EQ(told->activation, "token");
 }
 

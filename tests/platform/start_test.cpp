@@ -1,25 +1,9 @@
 #include "platform/posix/start.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <unistd.h>
-
-#include "base/context.h"
-#include "fakes/patience.h"
 
 namespace pelora::platform::posix {
 namespace {
-
-TEST(Start, ChildrenOfTheRunBeforeLeaveTheProcessTable) {
-  auto child = ::fork();
-  if (child == 0) ::pause();
-  awaitInheritedChildren();
-  ::kill(child, SIGKILL);
-  auto patience = fakes::patience();
-  while (::kill(child, 0) == 0 && patience.sleep(1ms)) {
-  }
-  EXPECT_FALSE(patience.ended());
-}
 
 // Other users can read them, and a new run begins with what is left.
 TEST(Start, LinksDoNotStayAmongTheArguments) {

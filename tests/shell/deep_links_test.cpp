@@ -30,7 +30,7 @@ TEST(DeepLinks, ReachAListeningPageAndBringTheWindowForward) {
   running.desktop.record.take();
   running.desktop.desktop.openURLs({secretLink});
   EXPECT_EQ(running.awaitEvent("deep-link"), json::encode(secretLink));
-  EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main", "unminimize main", "focus main"));
+  EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main"));
 }
 
 TEST(DeepLinks, AreLoggedWithoutTheirSecrets) {
@@ -55,7 +55,7 @@ TEST(DeepLinks, OfASecondLaunchSignInOnly) {
   for (const auto& [arguments, link] : cases) {
     running.desktop.record.take();
     running.desktop.desktop.launchAgain(arguments);
-    EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main", "unminimize main", "focus main"));
+    EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main"));
     EXPECT_EQ(running.invoke("take_pending_deep_link"), link);
   }
 }

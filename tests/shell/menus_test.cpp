@@ -49,7 +49,7 @@ TEST(Menus, ActOnTheMainWindow) {
   RunningShell running;
   running.desktop.record.take();
   const std::pair<std::string, std::vector<std::string>> cases[] = {
-      {"tray_show", {"show main", "unminimize main", "focus main"}},
+      {"tray_show", {"show main"}},
       {"history_back", {"run main: window.history.back()"}},
       {"history_forward", {"run main: window.history.forward()"}},
       {"history_reload", {"run main: window.location.reload()"}},

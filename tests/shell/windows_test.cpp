@@ -22,8 +22,7 @@ TEST(QuickCapture, OpensOnceBesideTheMainPage) {
   EXPECT_EQ(std::pair(window.width, window.height), std::pair(520, 400));
 
   running.desktop.menus.choose("tray_quick_capture");
-  EXPECT_THAT(running.desktop.record.take(),
-              ElementsAre("show quick-capture", "unminimize quick-capture", "focus quick-capture"));
+  EXPECT_THAT(running.desktop.record.take(), ElementsAre("show quick-capture"));
 
   running.desktop.windows.close("main");
   running.desktop.record.take();

@@ -42,19 +42,17 @@ Result<> Desktop::notify(const std::string& title, const std::string& body) {
 }
 
 bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
-                                 std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) {
+                                 std::function<void(std::vector<std::string>)> onSecondLaunch) {
   auto onStart = [this, onSecondLaunch](posix::Start start, std::function<void()> taken) {
     loop_.post([=, this]() mutable {
       if (loop_.leaving()) return;
       taken();
       windows_.setActivation(start.activation);
       auto urls = posix::takeOpenedURLs(start.arguments);
-      urls.empty() ? onSecondLaunch(start.arguments, start.folder) : openURLs(std::move(urls));
+      urls.empty() ? onSecondLaunch(start.arguments) : openURLs(std::move(urls));
     });
   };
-  std::error_code removed;
-  posix::Start start{arguments, fs::current_path(removed), activationOfThisStart()};
-  auto instance = posix::FirstInstance::claim(folders_.appData, start, onStart);
+  auto instance = posix::FirstInstance::claim(folders_.appData, {arguments, activationOfThisStart()}, onStart);
   if (instance && !*instance) return false;
   if (instance) instance_ = std::move(*instance);
   if (!instance) fmt::print(stderr, "[instance] {}\n", instance.error().text());  // two are better than none

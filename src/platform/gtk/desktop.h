@@ -18,7 +18,7 @@ class Desktop final : public platform::Desktop {
   Result<> openFolder(const std::string& path) override;
   Result<> notify(const std::string& title, const std::string& body) override;
   bool claimFirstInstance(std::vector<std::string> arguments,
-                          std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
+                          std::function<void(std::vector<std::string>)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string> urls)> handler) override;
   Result<> installUpdate(const std::string& packageFile, const std::string& version,
                          const std::function<Result<>()>& makeWay) override;

@@ -22,17 +22,6 @@ GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
   return dialog;
 }
 
-// An answer that another thread waits for; -1 when the dialog goes without one.
-struct Answer {
-  std::promise<int> button;
-  bool given = false;
-
-  void give(int response) {
-    if (!std::exchange(given, true)) button.set_value(std::max(response, -1));
-  }
-  ~Answer() { give(-1); }
-};
-
 // One file dialog, from its opening until `done` was called.
 class Choice {
  public:
@@ -134,17 +123,21 @@ int Dialogs::ask(const Message& message) {
     ::gtk_widget_destroy(dialog);  // the end of its window may have done so already
     return std::max(response, -1);
   }
-  auto answer = std::make_shared<Answer>();
-  auto button = answer->button.get_future();
+  auto answer = std::make_shared<std::promise<int>>();
+  auto button = answer->get_future();
   loop_.post([this, message, answer = std::move(answer)] {
     auto* dialog = newMessage(message, windows_.front());
     connect<void(GtkDialog*, int)>(dialog, "response", [answer](GtkDialog* dialog, int response) {
-      answer->give(response);
+      answer->set_value(std::max(response, -1));
       ::gtk_widget_destroy(GTK_WIDGET(dialog));
     });
     ::gtk_widget_show(GTK_WIDGET(dialog));
   });
-  return button.get();
+  try {
+    return button.get();
+  } catch (const std::future_error&) {  // the dialog went without an answer
+    return -1;
+  }
 }
 
 void Dialogs::choose(FileChoice choice, std::function<void(std::vector<Chosen>)> done) {

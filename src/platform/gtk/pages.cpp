@@ -51,32 +51,6 @@ std::function<std::string()> shownPage(WebKitWebView* view) {
   };
 }
 
-// Leaves out what a browser needs and a program with one window doesn't.
-void shortenContextMenu(WebKitWebView* view) {
-  auto onMenu = [](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) -> gboolean {
-    constexpr WebKitContextMenuAction unwanted[] = {
-        WEBKIT_CONTEXT_MENU_ACTION_STOP,
-        WEBKIT_CONTEXT_MENU_ACTION_UNICODE,
-        WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_LINK_TO_DISK,
-        WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK_IN_NEW_WINDOW,
-        WEBKIT_CONTEXT_MENU_ACTION_OPEN_IMAGE_IN_NEW_WINDOW,
-        WEBKIT_CONTEXT_MENU_ACTION_OPEN_FRAME_IN_NEW_WINDOW,
-    };
-    auto* items = ::g_list_copy(::webkit_context_menu_get_items(menu));
-    for (auto* item = items; item; item = item->next) {
-      auto* entry = WEBKIT_CONTEXT_MENU_ITEM(item->data);
-      auto action = ::webkit_context_menu_item_get_stock_action(entry);
-      if (std::find(std::begin(unwanted), std::end(unwanted), action) != std::end(unwanted))
-        ::webkit_context_menu_remove(menu, entry);
-    }
-    ::g_list_free(items);
-    auto* last = ::webkit_context_menu_last(menu);
-    if (last && ::webkit_context_menu_item_is_separator(last)) ::webkit_context_menu_remove(menu, last);
-    return false;
-  };
-  connect<gboolean(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(view, "context-menu", onMenu);
-}
-
 // A page whose process has died is loaded again, but not one that dies over and over.
 void revive(WebKitWebView* view) {
   auto onDeath = [last = Clock::time_point()](WebKitWebView* view, WebKitWebProcessTerminationReason) mutable {
@@ -124,7 +98,6 @@ WebKitWebView* Pages::newView(const std::string& label) {
   ::webkit_settings_set_javascript_can_open_windows_automatically(::webkit_web_view_get_settings(view), true);
   connectCalls(view, label);
   followLinks(view);
-  shortenContextMenu(view);
   revive(view);
   return view;
 }

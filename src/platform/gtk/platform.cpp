@@ -43,7 +43,6 @@ Backend* backend = nullptr;
 }  // namespace
 
 Platform& start(const Identity& identity) {
-  posix::awaitInheritedChildren();
   drawInSoftwareWithoutGraphics();
   ::g_set_prgname(identity.identifier.c_str());
   ::g_set_application_name(identity.name.c_str());

@@ -7,14 +7,6 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-// The part of an address after its host, without query and fragment.
-std::string pathOf(std::string_view url) {
-  url = url.substr(0, url.find_first_of("?#"));
-  auto host = url.find("://");
-  auto path = host == url.npos ? url.npos : url.find('/', host + 3);
-  return std::string(path == url.npos ? "" : url.substr(path));
-}
-
 WebKitURISchemeResponse* toWebKit(SchemeResponse response) {
   auto* headers = ::soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
   for (const auto& [name, value] : response.headers)
@@ -37,8 +29,7 @@ WebKitURISchemeResponse* toWebKit(SchemeResponse response) {
 
 void Pages::serve(WebKitURISchemeRequest* request) {
   SchemeRequest asked{::webkit_uri_scheme_request_get_http_method(request),
-                      ::webkit_uri_scheme_request_get_uri(request),
-                      pathOf(::webkit_uri_scheme_request_get_uri(request))};
+                      ::webkit_uri_scheme_request_get_uri(request), ::webkit_uri_scheme_request_get_path(request)};
   g_object_ref(request);  // the page may leave meanwhile
   loop_.runOnWorker([this, request, asked = std::move(asked)] {
     auto response = std::make_shared<SchemeResponse>(answer_(asked));

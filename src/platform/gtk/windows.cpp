@@ -187,17 +187,9 @@ std::vector<std::string> Windows::labels() const {
 }
 
 Result<> Windows::show(std::string_view label) {
-  ::gtk_widget_show(GTK_WIDGET(TRY(find(label)).frame));
-  return {};
-}
-
-Result<> Windows::focus(std::string_view label) {
-  bringForward(TRY(find(label)).frame);
-  return {};
-}
-
-Result<> Windows::unminimize(std::string_view label) {
-  ::gtk_window_deiconify(TRY(find(label)).frame);
+  auto* frame = TRY(find(label)).frame;
+  ::gtk_window_deiconify(frame);
+  bringForward(frame);
   return {};
 }
 

@@ -21,8 +21,6 @@ class Windows final : public platform::Windows {
   std::vector<std::string> labels() const override;
   bool exists(std::string_view label) const override { return windows_.contains(label); }
   Result<> show(std::string_view label) override;
-  Result<> focus(std::string_view label) override;
-  Result<> unminimize(std::string_view label) override;
   Result<> toggleMaximize(std::string_view label) override;
   Result<> toggleInspector(std::string_view label) override;
   Result<WindowState> state(std::string_view label) const override;

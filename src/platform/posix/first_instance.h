@@ -13,12 +13,10 @@ namespace pelora::platform::posix {
 // A later start of the program, as it is sent to the instance that runs already.
 struct Start {
   std::vector<std::string> arguments;
-  std::string folder;
   std::string activation;  // lets the desktop see that the user asked for the window
 
   void members(auto&& json) {
     json("arguments", arguments);
-    json("folder", folder);
     json("activation", activation);
   }
 };

@@ -1,7 +1,5 @@
 #include "platform/posix/install_update.h"
 
-#include <archive.h>
-#include <archive_entry.h>
 #include <unistd.h>
 
 #include "base/process.h"
@@ -11,33 +9,10 @@ namespace pelora::platform::posix {
 
 namespace {
 
-using Archive = std::unique_ptr<archive, int (*)(archive*)>;
-
-Failure failure(const Archive& archive) {
-  const char* text = ::archive_error_string(archive.get());
-  return fail("{}", text ? text : "broken archive");
-}
-
-// The library keeps it within the folder: it refuses names with "..", and what would be written through a link.
+// tar refuses names with "..", and what would be written through a link.
 Result<> unpack(const fs::path& packageFile, const fs::path& folder) {
-  Archive package(::archive_read_new(), &::archive_read_free), disk(::archive_write_disk_new(), &::archive_write_free);
-  ::archive_read_support_format_tar(package.get());
-  ::archive_read_support_filter_gzip(package.get());
-  ::archive_write_disk_set_options(
-      disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS | ARCHIVE_EXTRACT_SECURE_NODOTDOT);
-  if (::archive_read_open_filename(package.get(), packageFile.c_str(), 64 << 10) != ARCHIVE_OK) return failure(package);
-  archive_entry* entry = nullptr;
-  while (true) {
-    int status = ::archive_read_next_header(package.get(), &entry);
-    if (status == ARCHIVE_EOF) break;
-    if (status != ARCHIVE_OK) return failure(package);
-    auto below = [&](const char* name) { return fmt::format("{}/{}", folder.string(), name); };
-    ::archive_entry_set_pathname(entry, below(::archive_entry_pathname(entry)).c_str());
-    if (auto* target = ::archive_entry_hardlink(entry)) ::archive_entry_set_hardlink(entry, below(target).c_str());
-    if (::archive_read_extract2(package.get(), entry, disk.get()) != ARCHIVE_OK) return failure(package);
-  }
-  if (::archive_write_close(disk.get()) != ARCHIVE_OK) return failure(disk);
-  return {};
+  auto tar = run(Context(), {"tar", {"-xz", "--force-local", "--no-same-owner", "-f", packageFile, "-C", folder}});
+  return tar.succeeded() ? Result<>() : fail("{}", text::firstLine(tar.errorOutput));
 }
 
 // A folder that holds the program and nothing of anybody else: replacing, say, a folder of programs

@@ -2,15 +2,12 @@
 
 #include <linux/close_range.h>
 #include <signal.h>
-#include <sys/syscall.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
 
 #include "base/product_settings.h"
-#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::platform::posix {
@@ -66,19 +63,6 @@ void startAnew(const std::string& executable) {
   ::execv(executable.c_str(), pointers.data());
   fmt::print(stderr, "{}: can't be started again: {}\n", executable, Error::ofSystem(errno).text());
   ::_exit(1);
-}
-
-void awaitInheritedChildren() {
-  static Tasks waits;
-  auto children = files::read("/proc/thread-self/children").value_or("");
-  for (auto child : text::split(children, " ")) {
-    auto number = text::toNumber<pid_t>(child);
-    if (!number) continue;
-    (void)waits.start("former child", [number](const Context& context) {
-      Descriptor process(int(::syscall(SYS_pidfd_open, *number, 0)));
-      if (context.waitReadable(process.number())) ::waitpid(*number, nullptr, WNOHANG);
-    });
-  }
 }
 
 }  // namespace pelora::platform::posix

@@ -24,8 +24,4 @@ std::vector<std::string> argumentsForNextRun(std::string_view commandLine);
 // process number; links aren't opened a second time.
 [[noreturn]] void startAnew(const std::string& executable);
 
-// The run that startAnew() begins still has the children of the one before. This takes note of their
-// end; without it they would stay in the process table.
-void awaitInheritedChildren();
-
 }  // namespace pelora::platform::posix

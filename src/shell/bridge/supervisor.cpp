@@ -86,9 +86,7 @@ void BridgeSupervisor::keepRunning(const Context& wanted) {
       logf("[bridge] {}", sidecar.error().text());
       ++attempt;
     } else {
-      running_ = true;
       auto code = awaitEnd(**sidecar, wanted);
-      running_ = false;
       events_.send("bridge-terminated", json::encode(code));
       if (wanted.ended()) return;
       attempt = Clock::now() - startedAt < properRun ? attempt + 1 : 0;

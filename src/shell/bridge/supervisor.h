@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -26,8 +25,6 @@ class BridgeSupervisor {
   // long. None is started any more. So does the supervisor's own end.
   void stop();
 
-  bool isRunning() const { return running_; }
-
  private:
   void keepRunning(const Context& wanted);
   Result<std::unique_ptr<Child>> spawnBridgeSidecar();
@@ -36,7 +33,6 @@ class BridgeSupervisor {
 
   platform::Desktop& desktop_;
   PageEvents& events_;
-  std::atomic<bool> running_ = false;
   std::mutex mutex_;  // held through a stop, so that nobody starts a bridge meanwhile
   std::unique_ptr<Tasks> run_;
 };

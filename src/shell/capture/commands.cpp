@@ -6,22 +6,12 @@ namespace pelora::shell {
 
 namespace {
 
-struct Input {
-  std::string name;
-  bool isDefault = false;
-
-  void members(auto&& json) {
-    json("id", name);  // microphones are known by their names
-    json("name", name);
-    json("default", isDefault);
-  }
-};
-
 std::string listDevices(platform::Audio& audio) {
-  std::vector<Input> inputs;
+  std::vector<json::Raw> inputs;
   auto usual = audio.defaultMicrophone().value_or(platform::Microphone());
   for (const auto& [name, rate, channels] : audio.microphones().value_or(std::vector<platform::Microphone>())) {
-    inputs.push_back({name, name == usual.name});
+    // They are known by their names.
+    inputs.push_back({json::encode(json::object("id", name, "name", name, "default", name == usual.name))});
   }
   return json::encode(json::object("inputs", inputs, "loopback_supported", false));
 }

@@ -1,6 +1,7 @@
 #include "shell/pages/desktop_commands.h"
 
 #include "base/files.h"
+#include "base/json_object.h"
 #include "base/text.h"
 
 namespace pelora::shell {
@@ -26,42 +27,13 @@ struct Row {
 using Rows = std::vector<Row>;
 
 // Places and sizes are in logical pixels, as in the pages themselves.
-struct Place {
-  double x = 0, y = 0;
-
-  void members(auto&& json) {
-    json("x", x);
-    json("y", y);
-  }
-};
-
-struct Size {
-  double width = 0, height = 0;
-
-  void members(auto&& json) {
-    json("width", width);
-    json("height", height);
-  }
-};
-
-struct MonitorInfo {
-  std::string name;
-  Place position;
-  Size size;
-  double scaleFactor = 1;
-
-  void members(auto&& json) {
-    json("name", name);
-    json("position", position);
-    json("size", size);
-    json("scaleFactor", scaleFactor);
-  }
-};
-
-Place placeOf(const platform::Rect& area) { return {area.x, area.y}; }
-Size sizeOf(const platform::Rect& area) { return {area.width, area.height}; }
-MonitorInfo infoOf(const Monitor& monitor) {
-  return {monitor.name, placeOf(monitor.area), sizeOf(monitor.area), monitor.scale};
+json::Raw placeOf(const auto& at) { return {json::encode(json::object("x", at.x, "y", at.y))}; }
+json::Raw sizeOf(const platform::Rect& area) {
+  return {json::encode(json::object("width", area.width, "height", area.height))};
+}
+json::Raw infoOf(const Monitor& monitor) {
+  return {json::encode(json::object("name", monitor.name, "position", placeOf(monitor.area), "size",
+                                    sizeOf(monitor.area), "scaleFactor", monitor.scale))};
 }
 
 // The window that `label` names, else the one whose page asks.
@@ -224,7 +196,7 @@ Result<std::string> findMonitor(const Program& program, const std::function<bool
   return nothing();
 }
 
-Result<std::string> monitorAt(const Program& program, Place place) {
+Result<std::string> monitorAt(const Program& program, platform::Point place) {
   return findMonitor(program, [&](const Monitor& monitor) {
     const auto& area = monitor.area;
     return place.x >= area.x && place.x < area.x + area.width && place.y >= area.y && place.y < area.y + area.height;
@@ -236,8 +208,8 @@ Result<std::string> monitorOfWindow(const Program& program, const Call& call) {
   return monitorAt(program, {area.x + area.width / 2, area.y + area.height / 2});
 }
 
-std::vector<MonitorInfo> allMonitors(const Program& program) {
-  std::vector<MonitorInfo> all;
+std::vector<json::Raw> allMonitors(const Program& program) {
+  std::vector<json::Raw> all;
   for (const auto& monitor : program.platform.windows.monitors()) all.push_back(infoOf(monitor));
   return all;
 }
@@ -248,8 +220,7 @@ Rows windowRows() {
       {"current_monitor", monitorOfWindow},
       {"cursor_position",
        [](const Program& program, const Call&) -> Result<std::string> {
-         auto pointer = TRY(program.platform.windows.pointer());
-         return json::encode(Place{pointer.x, pointer.y});
+         return placeOf(TRY(program.platform.windows.pointer())).text;
        }},
       {"get_all_windows", answer(windowLabels)},
       {"inner_position", ofWindow([](const WindowState& window) { return placeOf(window.inner); })},
@@ -269,10 +240,8 @@ Rows windowRows() {
       {"is_visible", ofWindow([](const WindowState& window) { return window.visible; })},
       {"monitor_from_point",
        [](const Program& program, const Call& call) -> Result<std::string> {
-         Place place;
-         place.x = TRY(call.value<double>("x"));
-         place.y = TRY(call.value<double>("y"));
-         return monitorAt(program, place);
+         auto x = TRY(call.value<double>("x")), y = TRY(call.value<double>("y"));
+         return monitorAt(program, {x, y});
        }},
       {"outer_position", ofWindow([](const WindowState& window) { return placeOf(window.outer); })},
       {"outer_size", ofWindow([](const WindowState& window) { return sizeOf(window.outer); })},

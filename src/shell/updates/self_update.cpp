@@ -174,7 +174,6 @@ Result<> SelfUpdate::install(const Context& context, const Release& release) {
   bool hasStopped = false;
   auto installed = platform_.desktop.installUpdate(file, release.version, [&]() -> Result<> {
     if (hasWorkingAgents(context) && !userStopsAgents(release)) return fail(postponed, "agents are at work");
-    if (bridge_.isRunning()) log("[updater] shutting down bridge sidecar before installer hand-off");
     bridge_.stop();
     hasStopped = true;
     return {};

@@ -1,5 +1,7 @@
 #include "shell/updates/semantic_version.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -8,22 +10,7 @@ namespace pelora::shell {
 
 namespace {
 
-constexpr std::string_view identifierCharacters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-";
-
 bool isNumeric(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
-bool hasLeadingZero(std::string_view digits) { return digits.size() > 1 && digits[0] == '0'; }
-
-// Dot-separated identifiers of letters, digits and hyphens.
-Result<> checkIdentifiers(std::string_view part, bool allowLeadingZeros) {
-  for (auto identifier : text::split(part, ".")) {
-    if (identifier.empty()) return fail("empty identifier");
-    if (identifier.find_first_not_of(identifierCharacters) != identifier.npos) return fail("unexpected character");
-    if (!allowLeadingZeros && isNumeric(identifier) && hasLeadingZero(identifier)) {
-      return fail("number with a leading zero");
-    }
-  }
-  return {};
-}
 
 // Numbers by value, below all other identifiers, which go by their bytes.
 std::strong_ordering compareIdentifiers(std::string_view a, std::string_view b) {
@@ -46,27 +33,14 @@ std::strong_ordering compareParts(std::string_view a, std::string_view b) {
 }  // namespace
 
 Result<SemanticVersion> SemanticVersion::parse(std::string_view text) {
+  // Numbers have no leading zeros, but for those behind "+".
+  static const std::string number = R"((0|[1-9]\d*))", identifier = R"((?:0|[1-9]\d*|\d*[A-Za-z-][\dA-Za-z-]*))";
+  static const RE2 form(
+      fmt::format(R"({0}\.{0}\.{0}(?:-({1}(?:\.{1})*))?(?:\+([\dA-Za-z-]+(?:\.[\dA-Za-z-]+)*))?)", number, identifier));
   SemanticVersion version;
-  auto rest = text;
-  if (auto plus = rest.find('+'); plus != rest.npos) {
-    version.build_ = rest.substr(plus + 1);
-    TRY_IN("build metadata", checkIdentifiers(version.build_, true));
-    rest = rest.substr(0, plus);
-  }
-  if (auto hyphen = rest.find('-'); hyphen != rest.npos) {
-    version.preRelease_ = rest.substr(hyphen + 1);
-    TRY_IN("pre-release", checkIdentifiers(version.preRelease_, false));
-    rest = rest.substr(0, hyphen);
-  }
-  auto numbers = text::split(rest, ".");
-  if (numbers.size() != version.numbers_.size()) return fail("MAJOR.MINOR.PATCH expected");
-  for (std::size_t i = 0; i < numbers.size(); ++i) {
-    auto number = isNumeric(numbers[i]) ? text::toNumber<std::uint64_t>(numbers[i]) : std::nullopt;
-    if (!number) return fail("{} is no version number", text::quote(numbers[i]));
-    if (hasLeadingZero(numbers[i])) return fail("number with a leading zero");
-    version.numbers_[i] = *number;
-  }
-  return version;
+  auto& [major, minor, patch] = version.numbers_;
+  bool isOne = RE2::FullMatch(text, form, &major, &minor, &patch, &version.preRelease_, &version.build_);
+  return isOne ? Result<SemanticVersion>(std::move(version)) : fail("{} is no version like 1.0.80", text::quote(text));
 }
 
 std::strong_ordering SemanticVersion::operator<=>(const SemanticVersion& other) const {

@@ -1,6 +1,7 @@
 #include "shell/web/manifest.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "http/url.h"
@@ -12,14 +13,13 @@ namespace {
 
 template <class Record>
 void readStrictly(json::Reader& reader, Record& record) {
-  std::vector<std::string> seen;
-  auto wasSeen = [&](std::string_view name) { return std::find(seen.begin(), seen.end(), name) != seen.end(); };
+  std::set<std::string, std::less<>> seen;
   reader.readObject([&](std::string_view name) {
     bool known = false;
     record.members([&]<class Value>(std::string_view member, Value& value) {
       if (member != name) return;
       known = true;
-      if (wasSeen(name)) return reader.fail(fmt::format("{} given twice", name));
+      if (!seen.emplace(name).second) return reader.fail(fmt::format("{} given twice", name));
       if (reader.peek() == 'n') return reader.fail(fmt::format("{} is null", name));
       if constexpr (std::is_same_v<Value, BundleRequirements>) {
         readStrictly(reader, value);
@@ -28,10 +28,10 @@ void readStrictly(json::Reader& reader, Record& record) {
       }
     });
     if (!known) reader.skip();
-    if (known) seen.emplace_back(name);
   });
   record.members([&](std::string_view member, auto&) {
-    if (!wasSeen(member) && member != "requiredNativeCapabilities") reader.fail(fmt::format("{} is missing", member));
+    if (!seen.contains(member) && member != "requiredNativeCapabilities")
+      reader.fail(fmt::format("{} is missing", member));
   });
 }
 

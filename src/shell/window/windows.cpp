@@ -10,10 +10,7 @@ namespace {
 constexpr platform::Background pageColours = {.light = 0xFFFFFF, .dark = 0x0F172A};
 
 Result<> show(platform::Windows& windows, const platform::WindowSpec& spec) {
-  if (!windows.exists(spec.label)) return windows.create(spec);
-  TRY(windows.show(spec.label));
-  TRY(windows.unminimize(spec.label));
-  return windows.focus(spec.label);
+  return windows.exists(spec.label) ? windows.show(spec.label) : windows.create(spec);
 }
 
 }  // namespace

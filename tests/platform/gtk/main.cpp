@@ -111,7 +111,7 @@ int main(int count, char** values) {
 
   Program program(platform::start({"Pelora", "1.0.80", "com.tovrin.pelora", ""}));
   running = &program;
-  auto onLaunch = [&](std::vector<std::string> arguments, std::string) { program.launches.offer(arguments); };
+  auto onLaunch = [&](std::vector<std::string> arguments) { program.launches.offer(arguments); };
   if (!program.platform.desktop.claimFirstInstance({values, values + count}, onLaunch)) return 0;
   prepare(program.platform);
 

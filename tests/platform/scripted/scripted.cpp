@@ -104,8 +104,6 @@ Result<> ScriptedWindows::act(std::string_view action, std::string_view label, s
 }
 
 Result<> ScriptedWindows::show(std::string_view label) { return act("show", label); }
-Result<> ScriptedWindows::focus(std::string_view label) { return act("focus", label); }
-Result<> ScriptedWindows::unminimize(std::string_view label) { return act("unminimize", label); }
 Result<> ScriptedWindows::toggleMaximize(std::string_view label) { return act("toggle maximize", label); }
 Result<> ScriptedWindows::toggleInspector(std::string_view label) { return act("toggle inspector", label); }
 Result<> ScriptedWindows::reload(std::string_view label) { return act("reload", label); }
@@ -262,7 +260,7 @@ Result<> ScriptedDesktop::notify(const std::string& title, const std::string& bo
 }
 
 bool ScriptedDesktop::claimFirstInstance(std::vector<std::string> arguments,
-                                         std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) {
+                                         std::function<void(std::vector<std::string>)> onSecondLaunch) {
   record_.add("claim first instance: " + text::join(arguments, " "));
   onSecondLaunch_ = std::move(onSecondLaunch);
   return firstInstance;
@@ -275,9 +273,7 @@ void ScriptedDesktop::onOpenURLs(std::function<void(std::vector<std::string>)> h
 
 void ScriptedDesktop::openURLs(std::vector<std::string> urls) { playTo(loop_, onOpenURLs_, urls); }
 
-void ScriptedDesktop::launchAgain(std::vector<std::string> arguments) {
-  playTo(loop_, onSecondLaunch_, arguments, std::string("/"));
-}
+void ScriptedDesktop::launchAgain(std::vector<std::string> arguments) { playTo(loop_, onSecondLaunch_, arguments); }
 
 struct ScriptedMicrophone::Line {
   std::mutex mutex;  // held while a handler runs, so that none runs once its stream has gone

@@ -47,8 +47,6 @@ class ScriptedWindows final : public Windows {
   std::vector<std::string> labels() const override;
   bool exists(std::string_view label) const override;
   Result<> show(std::string_view label) override;
-  Result<> focus(std::string_view label) override;
-  Result<> unminimize(std::string_view label) override;
   Result<> toggleMaximize(std::string_view label) override;
   Result<> toggleInspector(std::string_view label) override;
   Result<WindowState> state(std::string_view label) const override;
@@ -173,7 +171,7 @@ class ScriptedDesktop final : public Desktop {
   Result<> openFolder(const std::string& path) override { return record_.addCall("open folder " + path); }
   Result<> notify(const std::string& title, const std::string& body) override;
   bool claimFirstInstance(std::vector<std::string> arguments,
-                          std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
+                          std::function<void(std::vector<std::string>)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string>)> handler) override;
   Result<> installUpdate(const std::string& packageFile, const std::string& version,
                          const std::function<Result<>()>& makeWay) override {
@@ -193,7 +191,7 @@ class ScriptedDesktop final : public Desktop {
  private:
   ScriptedLoop& loop_;
   Record& record_;
-  std::function<void(std::vector<std::string>, std::string)> onSecondLaunch_;
+  std::function<void(std::vector<std::string>)> onSecondLaunch_;
   std::function<void(std::vector<std::string>)> onOpenURLs_;
 };
 
