@@ -30,16 +30,4 @@ std::string behindBundledTools(const std::string& path) {
   return path.empty() ? folder : folder + ":" + path;
 }
 
-std::string pathInWSL(const std::string& path) {
-  bool hasDrive = path.size() > 2 && path[1] == ':' && (path[2] == '\\' || path[2] == '/');
-  if (!hasDrive) return path;
-  return "/mnt/" + text::lower(path.substr(0, 1)) + text::replaceAll(path.substr(2), "\\", "/");
-}
-
-std::string wslToolsShellPrefix() {
-  auto folder = folderNamedBy("PELORA_WSL_TOOLS_DIR");
-  if (folder.empty() || !holdsSearchTool(folder)) return {};
-  return "export PATH='" + text::replaceAll(pathInWSL(folder), "'", "'\\''") + "':\"$PATH\"; ";
-}
-
 }  // namespace pelora

@@ -112,7 +112,10 @@ struct Daemon {
              .afterSignIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },
                              [this](const Context& context, bool) { providers.refreshCatalogues(context); },
                              [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
-             .devEnvironment = [this](const DevEnvironment&) { renewAgents(); }}};
+             .devEnvironment = [this](const DevEnvironment&) {
+               launcher.resetCLILaunchCache();
+               renewAgents();
+             }}};
 
   std::string tellSkills(const Context& context, std::string& known) {
     bool isHosted = bridge.profile() == RuntimeProfile::hosted;  // where no loop keeps them up

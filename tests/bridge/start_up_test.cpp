@@ -39,24 +39,20 @@ TEST(CommandLine, TakesEitherFormOfAnOption) {
 
 TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
   fakes::Folder folder;
-  fakes::Variable path("PATH"), tools("PELORA_TOOLS_DIR"), wslTools("PELORA_WSL_TOOLS_DIR");
+  fakes::Variable path("PATH"), tools("PELORA_TOOLS_DIR");
   path.set("/usr/bin");
   tools.set(" ");
   EXPECT_TRUE(configureBundledTools());
   auto quoted = folder.path() / "it's";
   fs::create_directories(quoted / "rg");
   tools.set(quoted);
-  wslTools.set(quoted);
   EXPECT_EQ(configureBundledTools().error().text(), "bundled ripgrep is missing from " + quoted.string());
-  EXPECT_EQ(wslToolsShellPrefix(), "");
   EXPECT_EQ(environmentVariable("PATH"), "/usr/bin");
 
   fs::remove(quoted / "rg");
   ASSERT_TRUE(files::create(quoted / "rg", "", 0700));
   EXPECT_TRUE(configureBundledTools());
   EXPECT_EQ(environmentVariable("PATH"), quoted.string() + ":/usr/bin");
-  auto shell = run(fakes::patience(), {"/bin/sh", {"-c", wslToolsShellPrefix() + "command -v rg"}, {}, {}});
-  EXPECT_EQ(shell.output, (quoted / "rg").string() + "\n");
 }
 
 // Else agents that start after a change of the configuration see an empty wiki until the daemon starts again.

@@ -29,8 +29,6 @@ fs::path SignInFile::path() const {
   return (chosen.empty() ? product::homeFolder() / folder : chosen) / name;
 }
 
-std::string SignInFile::pathInShell() const { return fmt::format("${{{}:-$HOME/{}}}/{}", variable, folder, name); }
-
 // Whoever adds an agent shall be asked for all that has no default.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wmissing-field-initializers"

@@ -24,8 +24,6 @@ struct SignInFile {
 
   // For this process and the programs that it starts.
   fs::path path() const;
-  // For a shell that has variables of its own: "${CODEX_HOME:-$HOME/.codex}/auth.json".
-  std::string pathInShell() const;
 };
 
 // What keeps the program of an agent from harm, outside of a container.

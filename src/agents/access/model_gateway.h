@@ -41,7 +41,7 @@ class ModelGateway {
   // Ends all grants of a run, with the requests that still use them. Whoever had them issued must call this at its end.
   void revoke(std::string_view runID);
 
-  // An inactive service stays as it is. `agent` is named in lower case; one in WSL could not reach this process.
+  // An inactive service stays as it is. `agent` is named in lower case.
   Result<LentService> lend(std::string_view agent, const ModelService& service);
 
   struct Access {

@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::size_t mostHeld = 4096, longestJSON = 1 << 20;
 
-std::vector<std::string> rootsOf(const runtime::ExecutionRequest& request) {
-  return {request.workingDirectory, request.nativeWorkingDirectory};
-}
-
 std::string cleanAnswer(std::string text, const std::vector<std::string>& roots) {
   std::erase(text, '\0');
   // Most pieces of an answer are a word or two, without anything that a path or a secret needs.
@@ -71,7 +67,7 @@ std::string sanitizeText(std::string_view text, const TextLimit& limit) {
 
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request) {
   std::string answer(text);
-  return text::trimmed(request.isStructured() ? answer : cleanWhole(std::move(answer), rootsOf(request)));
+  return text::trimmed(request.isStructured() ? answer : cleanWhole(std::move(answer), {request.workingDirectory}));
 }
 
 Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise) {
@@ -90,7 +86,9 @@ std::string firstNonBlank(std::initializer_list<std::string_view> texts) {
 }
 
 StreamedAnswer::StreamedAnswer(const runtime::ExecutionRequest& request)
-    : roots_(rootsOf(request)), isForProgram_(request.isStructured()), isJSON_(request.response.format == "json") {}
+    : roots_{request.workingDirectory},
+      isForProgram_(request.isStructured()),
+      isJSON_(request.response.format == "json") {}
 
 std::string StreamedAnswer::add(std::string_view piece) {
   if (isForProgram_) return std::string(piece);

@@ -53,7 +53,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   access.model = normalizeSubscriptionCLIModel(access.cli, access.model);
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   if (auto checked = check(*chat); !checked) return refuse(400, checked.error().text());
-  bool installed = ground_.launcher.resolveCLILaunch(request.context, access.cli).found;
+  bool installed = ground_.launcher.hasProgram(request.context, access.cli);
   if (!installed) return refuse(400, cliNotFoundMessage(access.cli));
   auto id = text::trimmed(chat->conversationID);
   bool isTaken = id.starts_with("run-");  // by a run, which this would end

@@ -7,16 +7,13 @@ namespace pelora::agents {
 
 namespace {
 
-// `words`: the program and its arguments.
-Command managedCommand(const Launcher& launcher, const ManagedExecutable& executable,
-                       const std::vector<std::string>& words, const fs::path& folder) {
-  const auto& [cli, mode, verified, variables] = executable;
-  if (mode.viaWSL) return wslProgramCommand(mode.distro, words, variables, folder);
-  auto environment = launcher.cliChildEnv(mode);
+Command commandOf(const Launcher& launcher, const ManagedExecutable& executable, std::string program,
+                  std::vector<std::string> arguments, const fs::path& folder) {
+  auto environment = launcher.cliChildEnv(executable.program);
   refuseHiddenRepositories(environment);
-  for (const auto& [name, value] : variables) environment.set(name, value);
-  return {.program = words.front(),
-          .arguments = {words.begin() + 1, words.end()},
+  for (const auto& [name, value] : executable.variables) environment.set(name, value);
+  return {.program = std::move(program),
+          .arguments = std::move(arguments),
           .folder = folder,
           .environment = std::move(environment)};
 }
@@ -24,14 +21,14 @@ Command managedCommand(const Launcher& launcher, const ManagedExecutable& execut
 }  // namespace
 
 ManagedExecutable resolveManagedCLIExecutable(Launcher& launcher, const Context& context, const std::string& agent) {
-  auto mode = launcher.resolveCLILaunch(context, agent);
+  auto program = launcher.resolveCLILaunch(context, agent);
   bool named = !chosenProgram(launcher.bridge().device().devEnvironment(), agent).empty();
-  return {.cli = agent, .mode = mode, .verified = mode.found && !named};
+  return {.cli = agent, .program = program, .verified = !program.empty() && !named};
 }
 
 Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& executable,
                           const std::vector<std::string>& arguments, const fs::path& folder) {
-  return managedCommand(launcher, executable, cliWords(executable.mode, executable.cli, arguments), folder);
+  return commandOf(launcher, executable, executable.program, arguments, folder);
 }
 
 fs::path resolveManagedClaudeHelper() {
@@ -50,16 +47,12 @@ Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& co
                                            const fs::path& helper, const fs::path& folder) {
   if (helper.empty()) return fail("managed Claude helper is unavailable");
   std::string program = TRY_IN("prepare managed Claude CLI", materializeManagedClaudeCLI(context, helper));
-  if (program.empty()) program = claude.mode.binOverride;
+  if (program.empty() && !claude.verified) program = claude.program;
   if (!program.empty()) claude.variables.insert_or_assign("PELORA_CLAUDE_CLI_PATH", program);
 
-  std::string node = "node";
-  if (!claude.mode.viaWSL) {
-    auto found = launcher.findOnHost(context, node);
-    if (!found) return fail("Node.js 18 or newer is required for the managed Claude helper");
-    node = *found;
-  }
-  return managedCommand(launcher, claude, {node, cliExecutablePath(claude.mode, helper)}, folder);
+  auto node = launcher.findOnHost(context, "node");
+  if (!node) return fail("Node.js 18 or newer is required for the managed Claude helper");
+  return commandOf(launcher, claude, *node, {helper}, folder);
 }
 
 }  // namespace pelora::agents

@@ -6,8 +6,8 @@
 namespace pelora::agents {
 
 struct ManagedExecutable {
-  std::string cli;  // the agent's name
-  CLILaunchMode mode;
+  std::string cli;           // the agent's name
+  fs::path program;          // empty when it isn't there
   bool verified = false;     // found by the bridge, not named by the user
   Variables variables = {};  // for its process, over those that programs get anyway
 };

@@ -18,12 +18,8 @@ namespace {
 fs::path cacheFolder() {
   auto named = environmentVariable("PELORA_CLAUDE_CLI_CACHE_DIR");
   if (!text::isBlank(named)) return text::trim(named);
-#ifdef __APPLE__
-  return product::homeFolder() / "Library/Caches/Pelora/claude-cli";
-#else
   fs::path caches = environmentVariable("XDG_CACHE_HOME");
   return (caches.is_absolute() ? caches : product::homeFolder() / ".cache") / "Pelora" / "claude-cli";
-#endif
 }
 
 Result<std::string> readChecksum(const fs::path& file) {

@@ -5,7 +5,6 @@
 #include "agents/access/agent_facts.h"
 #include "base/product_settings.h"
 #include "base/text.h"
-#include "bridge/diagnostic_text.h"
 #include "runtime/protocol/version_range.h"
 
 namespace pelora::agents {
@@ -83,44 +82,33 @@ std::string chosenProgram(const DevEnvironment& environment, std::string_view ag
   return path ? text::trimmed(environment.*path) : "";
 }
 
-CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {
+std::string cliNotFoundMessage(std::string_view agent) {
+  return factsOf(agent).program + " CLI not found on PATH or in WSL. Install it and ensure it is signed in.";
+}
+
+fs::path Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {
   auto environment = bridge_.device().devEnvironment();
   auto chosen = chosenProgram(environment, agent);
-  auto program = cliProgramName(agent);
-  bool viaWSL = environment.target == "wsl";
-  if (viaWSL && !chosen.empty()) return {true, viaWSL, {}, environment.distro, chosen};
-  if (viaWSL || !chosen.empty()) return resolveChecked(context, program, environment, chosen);
-  auto path = findOnHost(context, program);
-  return path ? CLILaunchMode{.found = true, .hostPath = *path} : CLILaunchMode();
+  if (environment.target == "wsl") return {};  // there is no such subsystem here
+  if (chosen.empty()) return findOnHost(context, factsOf(agent).program).value_or("");
+  return findProgram(chosen, {}) && works(context, chosen) ? chosen : "";
 }
 
-CLILaunchMode Launcher::resolveChecked(const Context& context, const std::string& program,
-                                       const DevEnvironment& environment, const std::string& chosen) {
-  CLILaunchMode mode{.found = true, .viaWSL = chosen.empty(), .distro = environment.distro, .binOverride = chosen};
-  if (!mode.viaWSL && !findProgram(chosen, {})) return {};
+bool Launcher::works(const Context& context, const std::string& program) {
   {
     std::lock_guard lock(mutex_);
-    auto known = checked_.find(program);
-    if (known != checked_.end() && known->second == environment) return mode;
+    if (working_.contains(program)) return true;
   }
-  if (!works(context, mode, program)) return {};
+  Command version{.program = program, .arguments = {"--version"}, .environment = cliChildEnv(program)};
+  if (!run(context.within(4s), version).succeeded()) return false;
   std::lock_guard lock(mutex_);
-  checked_.insert_or_assign(program, environment);
-  return mode;
-}
-
-bool Launcher::works(const Context& context, const CLILaunchMode& mode, const std::string& program) const {
-  if (mode.viaWSL) {
-    auto look = wslLoginCommand(mode.distro, "command -v " + shellQuoted(program) + " >/dev/null 2>&1");
-    return wslProbe(context, "which-" + program, look).has_value();
-  }
-  Command version{.program = mode.binOverride, .arguments = {"--version"}, .environment = cliChildEnv(mode)};
-  return run(context.within(4s), version).succeeded().has_value();
+  working_.insert(program);
+  return true;
 }
 
 std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
   if (auto staged = program == "opencode" ? stagedOpenCode() : std::nullopt) return staged;
-  auto look = [&] { return findProgram(program, cliChildEnv({}).get("PATH") + ":" + usualFolders()); };
+  auto look = [&] { return findProgram(program, cliChildEnv().get("PATH") + ":" + usualFolders()); };
   if (auto found = look()) return found;
   loginShell_.ask(context);
   return look();
@@ -133,15 +121,17 @@ Result<fs::path> Launcher::resolveOpencodeBinary(const Context& context) {
 }
 
 bool Launcher::hasProgram(const Context& context, std::string_view agent) {
-  return factsOf(agent).isEngine ? resolveOpencodeBinary(context).has_value() : resolveCLILaunch(context, agent).found;
+  return factsOf(agent).isEngine ? resolveOpencodeBinary(context).has_value()
+                                 : !resolveCLILaunch(context, agent).empty();
 }
 
 Command Launcher::newCLICommand(const Context& context, std::string_view agent,
                                 const std::vector<std::string>& arguments, const Variables& extra) {
   awaitLoginShell(context);
-  auto mode = resolveCLILaunch(context, agent);
-  auto command = cliCommand(mode, agent, arguments);
-  command.environment = cliChildEnv(mode, extra);
+  auto program = resolveCLILaunch(context, agent);
+  Command command{.program = program.empty() ? factsOf(agent).program : program.string(),
+                  .arguments = arguments,
+                  .environment = cliChildEnv(program, extra)};
   refuseHiddenRepositories(*command.environment);
   return command;
 }
@@ -158,51 +148,29 @@ std::string Launcher::folderForLibraries() const {
   return folder;
 }
 
-Environment Launcher::cliChildEnv(const CLILaunchMode& mode, const Variables& extra) const {
+Environment Launcher::cliChildEnv(const fs::path& program, const Variables& extra) const {
   auto environment = Environment::ofThisProcess();
   environment.unset("PELORA_INTERNAL_SECRET");
   // Programs of Node.js need the one that they were installed with.
-  auto path = environment.get("PATH"), beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
+  auto path = environment.get("PATH"), beside = program.parent_path().string();
   bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
   if (isMissing) environment.set("PATH", beside + ":" + path);
-  if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
-  std::vector<std::string> names;
-  for (const auto& [name, value] : extra) {
-    environment.set(name, value);
-    names.push_back(name);
-  }
-  if (!mode.viaWSL || extra.empty()) return environment;
-  // WSL passes on only what this one names.
-  auto passed = text::trimmed(environment.get("WSLENV"));
-  environment.set("WSLENV", (passed.empty() ? "" : passed + ":") + text::join(names, ":"));
+  environment.set("BUN_TMPDIR", folderForLibraries());
+  for (const auto& [name, value] : extra) environment.set(name, value);
   return environment;
 }
 
 Launcher::Availability Launcher::cliDiag(const Context& context, std::string_view agent) {
-  auto mode = resolveCLILaunch(context, agent);
-  if (!mode.found) return {false, whereItWasLookedFor(cliProgramName(agent))};
-  if (mode.viaWSL) return {true, "found in WSL"};
-  return {true, mode.hostPath.empty() ? "found on PATH" : "found at " + mode.hostPath};
+  auto program = resolveCLILaunch(context, agent);
+  if (program.empty()) return {false, whereItWasLookedFor(factsOf(agent).program)};
+  bool isChosen = !chosenProgram(bridge_.device().devEnvironment(), agent).empty();
+  return {true, isChosen ? "found on PATH" : "found at " + program.string()};
 }
 
 void Launcher::resetCLILaunchCache() {
   loginShell_.renew();
   std::lock_guard lock(mutex_);
-  checked_.clear();
-}
-
-Result<std::string> wslProbe(const Context& context, std::string_view label, Command command) {
-  constexpr std::size_t longestLogged = 300;
-  command.oneOutput = true;
-  auto finished = run(context.within(8s), command);
-  auto output = text::trimmed(finished.output);
-  auto succeeded = finished.succeeded();
-  if (succeeded) return output;
-  auto said = sanitizeManagedDiagnostic(output);  // it may have begun to show a credential
-  auto logged = std::string(text::cutBytes(said, longestLogged)) + (said.size() > longestLogged ? "..." : "");
-  logLine(fmt::format("[code-agent] wsl probe {} failed: {} | output: {}", text::quote(label), succeeded.error().text(),
-                      text::quote(logged)));
-  return fail(succeeded.error());
+  working_.clear();
 }
 
 }  // namespace pelora::agents

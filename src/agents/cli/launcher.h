@@ -1,10 +1,9 @@
 #pragma once
 
-#include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
-#include "agents/cli/cli_launch.h"
 #include "agents/cli/login_shell.h"
 #include "base/files.h"
 #include "bridge/bridge.h"
@@ -25,9 +24,9 @@ class Launcher {
   // Whatever begins before lacks the user's tools.
   void awaitLoginShell(const Context& context) { loginShell_.awaitFirst(context); }
 
-  // How to start the agent's program. Takes less than a millisecond for one that is there, and up to some seconds
-  // for one that isn't.
-  CLILaunchMode resolveCLILaunch(const Context& context, std::string_view agent);
+  // The agent's program; empty when it isn't there. Takes less than a millisecond for one that is, else up to some
+  // seconds.
+  fs::path resolveCLILaunch(const Context& context, std::string_view agent);
 
   // Any program of this system, such as "node". The OpenCode of the desktop application goes before the user's own.
   std::optional<fs::path> findOnHost(const Context& context, const std::string& program);
@@ -44,10 +43,10 @@ class Launcher {
   Command newCLICommand(const Context& context, std::string_view agent, const std::vector<std::string>& arguments,
                         const Variables& extra = {});
 
-  // What a program gets that is started for the user: the variables of this process and of the user's shell, and
+  // What `program` gets that is started for the user: the variables of this process and of the user's shell, and
   // `extra` ones. Never the secret of the bridge, as agents' commands can print their variables: tool servers get it
   // from a file.
-  Environment cliChildEnv(const CLILaunchMode& mode, const Variables& extra = {}) const;
+  Environment cliChildEnv(const fs::path& program = {}, const Variables& extra = {}) const;
 
   struct Availability {
     bool found = false;
@@ -70,15 +69,13 @@ class Launcher {
   // temporary folder, an agent could replace the library from within its sandbox.
   std::string folderForLibraries() const;
 
-  CLILaunchMode resolveChecked(const Context& context, const std::string& program, const DevEnvironment& environment,
-                               const std::string& chosen);
-  bool works(const Context& context, const CLILaunchMode& mode, const std::string& program) const;
+  bool works(const Context& context, const std::string& program);
 
   Bridge& bridge_;
   LoginShell loginShell_;
   const TellSkills tellSkills_;
   std::mutex mutex_;
-  std::map<std::string, DevEnvironment> checked_;  // where a program has been seen to work
+  std::set<std::string> working_;  // programs named by the user that have been seen to work
 };
 
 // For agents, who look around everywhere: files of a repository can pass for another one, whose settings name programs.
@@ -88,7 +85,7 @@ void refuseHiddenRepositories(Environment& environment);
 // The program that the user has named for this agent; empty when there is none.
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent);
 
-// What a command answers by way of WSL, within 8 s. A failure is logged under `label`.
-Result<std::string> wslProbe(const Context& context, std::string_view label, Command command);
+// What pages say of an agent whose program isn't there.
+std::string cliNotFoundMessage(std::string_view agent);
 
 }  // namespace pelora::agents

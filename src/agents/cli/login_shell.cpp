@@ -1,6 +1,5 @@
 #include "agents/cli/login_shell.h"
 
-#include "agents/cli/cli_launch.h"
 #include "base/text.h"
 #include "bridge/bundled_tools.h"
 
@@ -35,6 +34,11 @@ Result<Variables> askShell(const Context& context) {
 }
 
 }  // namespace
+
+std::string userShell() {
+  auto shell = text::trimmed(environmentVariable("SHELL"));
+  return shell.empty() ? "/bin/sh" : shell;
+}
 
 LoginShell::LoginShell(const Context& life, Times times)
     : times_(times),

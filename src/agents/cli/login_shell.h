@@ -36,4 +36,7 @@ class LoginShell {
   KeptAnswer<Variables> variables_;
 };
 
+// Its program.
+std::string userShell();
+
 }  // namespace pelora::agents

@@ -41,7 +41,7 @@ Result<> ManagedOpenCodeServer::awaitAnswer(const Context& context) const {
 }
 
 Result<> ManagedOpenCodeServer::start() {
-  if (!options_.executable.mode.found) return fail("managed OpenCode binary is unavailable");
+  if (options_.executable.program.empty()) return fail("managed OpenCode binary is unavailable");
   auto port = TRY_IN("could not allocate a port for opencode", http::portForServer());
   // Without a password every page in a browser and every user of this machine could have it run commands.
   auto password = randomHex(24);

@@ -1,7 +1,5 @@
 #include "agents/providers/codex_catalogue.h"
 
-#include <algorithm>
-
 #include "agents/adapters/codex/codex_models.h"
 #include "agents/cli/agent_sign_in.h"
 #include "base/text.h"
@@ -39,14 +37,6 @@ struct Catalogue {
   void members(auto&& json) { json("models", models); }
 };
 
-// Whether a name is of a kind that the service takes: so long, and only of ASCII letters, digits and `others`.
-bool isPlain(std::string_view name, std::size_t longest, std::string_view others) {
-  auto fits = [&](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || others.find(c) != others.npos;
-  };
-  return !name.empty() && name.size() <= longest && std::all_of(name.begin(), name.end(), fits);
-}
-
 using Models = std::vector<AssistantModelCapability>;
 
 Result<Models> askCodex(Launcher& launcher, const Context& context) {
@@ -66,11 +56,12 @@ std::vector<AssistantModelCapability> parseCodexModels(std::string_view catalogu
   for (const auto& model : json::decode<Catalogue>(catalogue).value_or(Catalogue()).models) {
     if (offered.size() == mostModels) break;
     auto id = text::trim(model.slug), label = text::trim(model.displayName);
-    if (model.visibility != "list" || !isPlain(id, 64, "._+-") || !isPlain(label, 96, " ()._+-")) continue;
+    bool isNamed = runtime::isPlainName(id, 64) && runtime::isPlainName(label, 96, " ()._+-");
+    if (model.visibility != "list" || !isNamed) continue;
     auto& one = offered.emplace_back(AssistantModelCapability{std::string(id), std::string(label), "codex"});
     for (const auto& [level] : model.efforts) {
       auto effort = text::trim(level);
-      if (one.reasoningEfforts.size() < mostEfforts && isPlain(effort, 128, "_-")) {
+      if (one.reasoningEfforts.size() < mostEfforts && runtime::isPlainName(effort, 128, "_-")) {
         one.reasoningEfforts.emplace_back(effort);
       }
     }

@@ -118,7 +118,6 @@ Built buildOpenCode(const Workshop& shop) {
 
 // Where the agent keeps the user's sign-in. Empty when it can't be told.
 fs::path signInFile(const ManagedExecutable& agent) {
-  if (agent.mode.viaWSL) return {};
   if (agent.cli == "opencode") return agent.variables.at("XDG_DATA_HOME") + "/opencode/auth.json";
   const auto& signIn = factsOf(agent.cli).signIn;
   return signIn ? signIn->path() : fs::path();
@@ -147,17 +146,16 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   auto executable = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
   auto folder = conversationFolders(*bridge.config());
-  auto tools = [=, &bridge, &builder, mode = executable.mode](const Context&,
-                                                              const runtime::ExecutionRequest& request) {
-    return prepareManagedMCPContext(bridge, builder, agent, mode, request);
+  auto tools = [=, &bridge, &builder](const Context&, const runtime::ExecutionRequest& request) {
+    return prepareManagedMCPContext(bridge, builder, agent, request);
   };
   auto attachment = [&bridge, root](const Context& caller, const runtime::ExecutionRequest& request,
                                     const runtime::AttachmentRef& reference) {
     return loadAttachment(caller, bridge, root, accountOfTurn(request), reference);
   };
-  auto place = [&bridge, mode = executable.mode](auto& request) { return giveFolder(request, *bridge.config(), mode); };
-  AdapterOptions common{managedProviderInstance(facts, bridge), cliExecutablePath(executable.mode, folder), attachment,
-                        tools, std::make_shared<BrokerApprovals>(broker)};
+  auto place = [&bridge](auto& request) { return giveFolder(request, *bridge.config()); };
+  AdapterOptions common{managedProviderInstance(facts, bridge), folder, attachment, tools,
+                        std::make_shared<BrokerApprovals>(broker)};
   const Workshop shop{launcher, executable, folder, std::move(common)};
 
   auto tellSkills = [&launcher, &facts](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {

@@ -1,5 +1,6 @@
 #include "agents/providers/provider_login.h"
 
+#include "base/shell_command.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -7,17 +8,10 @@ namespace pelora::agents {
 namespace {
 
 std::string loginLine(const ManagedExecutable& agent, const fs::path& folder) {
-  const auto& mode = agent.mode;
-  auto words = cliWords(mode, agent.cli, factsOf(agent.cli).loginArguments);
   std::string line = "cd " + shellQuoted(folder.string()) + "; env";
-  if (mode.viaWSL) {
-    auto command = wslProgramCommand(mode.distro, words, agent.variables);
-    words = {command.program};
-    words.insert(words.end(), command.arguments.begin(), command.arguments.end());
-  } else {
-    for (const auto& [name, value] : agent.variables) line += " " + shellQuoted(name + "=" + value);
-  }
-  for (const auto& word : words) line += " " + shellQuoted(word);
+  for (const auto& [name, value] : agent.variables) line += " " + shellQuoted(name + "=" + value);
+  line += " " + shellQuoted(agent.program.string());
+  for (const auto& word : factsOf(agent.cli).loginArguments) line += " " + shellQuoted(word);
   return line;
 }
 
@@ -48,7 +42,7 @@ Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, cons
 
 Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedExecutable& agent, const fs::path& folder) {
   auto line = loginLine(agent, folder);
-  auto opened = openTerminalWindow(launcher.bridge(), launcher.cliChildEnv(agent.mode), line);
+  auto opened = openTerminalWindow(launcher.bridge(), launcher.cliChildEnv(agent.program), line);
   if (opened || !opened.error().is(errors::notFound)) return opened;
   return fail(errors::notFound, "{}, or run this yourself: {}", opened.error().text(), line);
 }

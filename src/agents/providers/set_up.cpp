@@ -88,28 +88,10 @@ void sideBySide(const Context& context, const std::vector<Question>& questions) 
 
 const AgentFacts* agentNamed(std::string_view name) { return findAgent(text::lower(text::trim(name))); }
 
-// Where the agents will run.
-Command inUsersShell(const DevEnvironment& environment, const std::string& line) {
-  auto command = environment.target == "wsl" ? wslLoginCommand(environment.distro, line)
-                                             : Command{.program = userShell(), .arguments = {"-lic", line}};
-  command.folder = "/";  // away from any repository, whose settings an installer might follow
-  command.oneOutput = true;
-  return command;
-}
-
 // An interactive shell complains when it has no terminal, which is no news of the installer.
 bool isAboutTerminal(std::string_view line) {
   return line.find(": cannot set terminal process group (") != line.npos ||
          line.ends_with(": no job control in this shell") || line.ends_with("; job control turned off");
-}
-
-Result<std::string> readSubscriptionCredential(const Context& context, const CLILaunchMode& mode,
-                                               const SignInFile& file) {
-  if (!mode.viaWSL) return files::read(file.path());
-  // Not by wslProbe(), which logs what a command has said that then hangs or fails.
-  auto shown = run(context.within(8s), wslLoginCommand(mode.distro, fmt::format("cat \"{}\"", file.pathInShell())));
-  TRY(shown.succeeded());
-  return text::trimmed(shown.output);
 }
 
 }  // namespace
@@ -203,7 +185,10 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
   tellLine("$ " + line);
   auto held = installing_.take(context);  // two would write into the same folders
   if (!held) return;
-  auto command = inUsersShell(bridge_.device().devEnvironment(), line);
+  Command command{.program = userShell(),
+                  .arguments = {"-lic", line},
+                  .folder = "/",  // away from any repository, whose settings an installer might follow
+                  .oneOutput = true};
   ProcessMark mark;  // an interactive shell may put what it runs in process groups of their own
   mark.putOn(command);
   auto output = byLine([&](std::string_view said) {
@@ -224,12 +209,12 @@ void SetUp::login(const Context& context, const AgentFacts* agent, http::Respons
   if (!agent) return http::writeError(reply, 400, unsupportedAgent);
   auto executable = managedCLISetup(launcher_, context, agent->name);
   if (!executable) return http::writeError(reply, 400, executable.error().text());
-  if (!executable->mode.found) return http::writeError(reply, 404, cliNotFoundMessage(agent->name));
+  if (executable->program.empty()) return http::writeError(reply, 404, cliNotFoundMessage(agent->name));
   auto project = bridge_.device().devEnvironment().projectRoot;
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *executable, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  auto line = text::join(cliWords({}, agent->name, agent->loginArguments), " ");
+  auto line = fmt::format("{} {}", agent->program, text::join(agent->loginArguments, " "));
   http::writeJSON(reply, 200, json::object("launched", true, "command", line));
 }
 
@@ -257,8 +242,7 @@ void SetUp::exportSubscription(const Context& context, const AgentFacts* agent, 
   if (!managedCLISetupStatus(launcher_, context, agent->name).authenticated) {
     return refuse("finish signing in before connecting this subscription");
   }
-  auto mode = launcher_.resolveCLILaunch(context, agent->name);
-  auto credential = readSubscriptionCredential(context, mode, *agent->signIn);
+  auto credential = files::read(agent->signIn->path());
   if (!credential || credential->empty()) return refuse("could not read local subscription credentials");
   http::writeJSON(
       reply, 200,

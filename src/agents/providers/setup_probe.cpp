@@ -58,7 +58,8 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
 
 // On a busy machine a program may take a minute to start. It is installed all the same.
 ManagedSetupStatus ManagedSetupProbe::unanswered() const {
-  return {.installed = executable_.mode.found, .verified = executable_.verified, .message = unfinishedVersionCheck};
+  return {
+      .installed = !executable_.program.empty(), .verified = executable_.verified, .message = unfinishedVersionCheck};
 }
 
 // On a busy machine it may take too long, which says nothing of whoever was signed in a while ago.
@@ -76,7 +77,7 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
     status.message = std::move(message);
     return status;
   };
-  if (!executable_.mode.found) return unusable("CLI is not installed");
+  if (executable_.program.empty()) return unusable("CLI is not installed");
   auto version = ask(context.within(times_.answer), {"--version"});
   if (tookTooLong(version)) return unanswered();
   if (!version.succeeded()) return unusable("CLI version check failed");

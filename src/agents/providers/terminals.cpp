@@ -6,6 +6,7 @@
 #include "agents/turns/conversation_folders.h"
 #include "base/json_object.h"
 #include "base/queue.h"
+#include "base/shell_command.h"
 #include "base/text.h"
 #include "bridge/process_context.h"
 #include "http/replies.h"
@@ -33,12 +34,12 @@ void writeTerminalText(http::WebSocket& page, const auto& message) {
   (void)page.writeText(Context(), json::encode(message));  // the page may have left
 }
 
-Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const CLILaunchMode& mode,
+Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const fs::path& program,
                                                 const fs::path& folder, OutputHandler output) {
-  auto command = terminalShellCommand(mode);
-  command.folder = folder;
+  auto shell = text::trimmed(environmentVariable("SHELL"));
+  Command command{.program = shell.empty() ? "/bin/bash" : shell, .arguments = {"-il"}, .folder = folder};
   command.environment =
-      launcher.cliChildEnv(mode, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
+      launcher.cliChildEnv(program, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
   command.terminal = firstSize;
   return Child::start(command, {.output = std::move(output), .errorOutput = {}});
 }
@@ -95,8 +96,8 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
     writeTerminalText(page, json::object("type", "error", "message", message));
     page.close(code, reason);
   };
-  auto mode = launcher_.resolveCLILaunch(request.context, cli);
-  if (!mode.found) return refuse(cliNotFoundMessage(cli), 1000, "cli not found");
+  auto program = launcher_.resolveCLILaunch(request.context, cli);
+  if (program.empty()) return refuse(cliNotFoundMessage(cli), 1000, "cli not found");
   auto folder = folderFor(request);
   if (!folder) return refuse("could not prepare workspace: " + folder.error().text(), 1011, "workspace");
 
@@ -106,7 +107,7 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
     if (bytes.empty()) silent.set();
     if (bytes.empty() || !page.writeBinary(context, bytes)) open.cancel();
   };
-  auto shell = startTerminalPTY(launcher_, mode, *folder, output);
+  auto shell = startTerminalPTY(launcher_, program, *folder, output);
   if (!shell) {
     return refuse(fmt::format("could not start a terminal for {}: {}", cli, shell.error().text()), 1011, "spawn");
   }
@@ -127,8 +128,8 @@ void Terminals::handleCodeAgentOpenTerminal(http::Request& request, http::Respon
   if (auto checked = checkSupportedCLI(cli); !checked) return http::writeError(reply, 400, checked.error().text());
   auto folder = folderFor(request);
   if (!folder) return http::writeError(reply, 500, "could not prepare workspace: " + folder.error().text());
-  auto mode = launcher_.resolveCLILaunch(request.context, cli);
-  auto opened = openTerminalWindow(bridge_, launcher_.cliChildEnv(mode), "cd " + shellQuoted(folder->string()));
+  auto program = launcher_.resolveCLILaunch(request.context, cli);
+  auto opened = openTerminalWindow(bridge_, launcher_.cliChildEnv(program), "cd " + shellQuoted(folder->string()));
   if (!opened) return http::writeError(reply, 500, opened.error().text());
   http::writeOK(reply);
 }

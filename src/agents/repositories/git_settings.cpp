@@ -8,8 +8,8 @@ namespace pelora::agents {
 
 namespace {
 
-// As git lists them.
-constexpr auto checkoutSetting = "pelora.checkout", unusedSetting = "pelora.agentsince";
+// As git lists it.
+constexpr auto checkoutSetting = "pelora.checkout";
 
 // "git-lfs clean -- %f", "git lfs clean -- %f", "/usr/bin/git-crypt clean"
 bool isExtension(std::string_view filter) {
@@ -24,7 +24,7 @@ bool isExtension(std::string_view filter) {
 using Settings = std::map<std::string, std::string, std::less<>>;
 
 Settings readSettings(const Context& context, const fs::path& folder) {
-  constexpr auto names = R"(^(filter\..*\.(clean|smudge|process|required)|pelora\.(agentsince|checkout))$)";
+  constexpr auto names = R"(^(filter\..*\.(clean|smudge|process|required)|pelora\.checkout)$)";
   const auto listed = gitRun(context, folder, {"config", "-z", "--get-regexp", names});
   Settings settings;
   for (auto entry : listedNames(listed.output)) {
@@ -83,7 +83,6 @@ std::vector<std::string> settingsOfTheUser(const Context& context, const fs::pat
 
 Result<> noteCheckout(const Context& context, const fs::path& checkout) {
   const auto found = readSettings(context, checkout);
-  if (found.contains(unusedSetting)) TRY(changeSettings(context, checkout, {"--unset-all", unusedSetting}));
   if (usersCheckout(context, checkout, found) == checkout) return {};
   return changeSettings(context, checkout, {"--replace-all", checkoutSetting, checkout});
 }

@@ -19,14 +19,11 @@ struct Provisions {
   TurnTools tools;
 };
 
-Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, const Context& context) {
-  auto& bridge = launcher.bridge();
+Result<Provisions> provide(Bridge& bridge, ModelGateway& gateway, const ProgramCall& call) {
   const auto& [agent, service] = std::tie(call.turn.agent, call.turn.service);
-  Provisions provisions{.lent = {service, {}}, .tools = {}};
-  auto mode = launcher.resolveCLILaunch(context, agent);
-  if (!mode.viaWSL) provisions.lent = TRY(gateway.lend(agent, service));
+  Provisions provisions{.lent = TRY(gateway.lend(agent, service)), .tools = {}};
   if (!call.tools || !factsOf(agent).takesTools) return provisions;
-  provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, *call.tools));
+  provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, *call.tools));
   return provisions;
 }
 
@@ -34,7 +31,7 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
 
 Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall& call, AgentListener& listener) {
   launcher.awaitLoginShell(listener.program());  // it may know where the user's settings are
-  auto provisions = provide(launcher, gateway, call, listener.program());
+  auto provisions = provide(launcher.bridge(), gateway, call);
   if (!provisions) return fail(notBegun, "{}", provisions.error().text());
   std::string skills;
   if (call.turn.access != CLIAccess::none) skills = launcher.skillsFor(listener.program(), call.turn.skills);

@@ -20,11 +20,9 @@ Result<fs::path> conversationFolder(const Config& config, const Account& account
   return folder;
 }
 
-Result<> giveFolder(runtime::ExecutionRequest& request, const Config& config, const CLILaunchMode& mode) {
-  if (!runtime::executionWorkingDirectory(request).empty()) return {};
-  auto folder = TRY(conversationFolder(config, accountOfTurn(request), request.logicalConversationID));
-  request.workingDirectory = folder;
-  request.nativeWorkingDirectory = cliExecutablePath(mode, folder);
+Result<> giveFolder(runtime::ExecutionRequest& request, const Config& config) {
+  if (!request.workingDirectory.empty()) return {};
+  request.workingDirectory = TRY(conversationFolder(config, accountOfTurn(request), request.logicalConversationID));
   return {};
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/cli/cli_launch.h"
+#include "base/files.h"
 #include "bridge/account.h"
 #include "runtime/protocol/execution_request.h"
 
@@ -15,7 +15,7 @@ fs::path conversationFolders(const Config& config);
 Result<fs::path> conversationFolder(const Config& config, const Account& account, std::string_view conversation);
 
 // Names it in the request, unless that has a folder.
-Result<> giveFolder(runtime::ExecutionRequest& request, const Config& config, const CLILaunchMode& mode);
+Result<> giveFolder(runtime::ExecutionRequest& request, const Config& config);
 
 // Removes what has lain in the folder for more than a day, but no folders that hold something.
 void removeOld(const fs::path& folder);

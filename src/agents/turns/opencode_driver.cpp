@@ -117,9 +117,7 @@ Result<> OpencodeDriver::run(const Context& context, const TurnTask& task) {
     variables.merge(buildAgentEnv(task.run, *task.credentials));
     variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerConfig(settings);
     ManagedOpenCodeServer::Options options{
-        .executable = {.cli = "opencode",
-                       .mode = {.found = true, .hostPath = program},
-                       .variables = std::move(variables)},
+        .executable = {.cli = "opencode", .program = program, .variables = std::move(variables)},
         .folder = task.folder,
         .log = [&, last = std::string()](std::string_view line) mutable { logServerLine(bridge_, line, task, last); }};
     work.server = &server.emplace(launcher_, std::move(options));

@@ -65,19 +65,19 @@ ToolScope toolScopeOf(const runtime::ExecutionRequest& request) {
   return scope;
 }
 
-Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MCPProcessContext& context) {
+Result<TurnTools> toolServer(Bridge& bridge, const MCPProcessContext& context) {
   auto program = files::ownProgram();
   if (program.empty()) return fail("Pelora bridge executable is unavailable");
   auto folder = std::make_shared<TemporaryFolder>(TRY(makeToolFolder(*bridge.config())));
   auto file = TRY(writeMCPProcessContext(folder->path(), context));
   // Some agents have a home of their own, where the server wouldn't find the bridge's configuration.
-  return TurnTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file.string(), "--config",
+  return TurnTools{{program, "--mode", "stdio", "--mcp-context", file.string(), "--config",
                     fs::absolute(bridge.configuration().file()).string()},
                    std::move(folder)};
 }
 
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
-                                           const CLILaunchMode& mode, const runtime::ExecutionRequest& request) {
+                                           const runtime::ExecutionRequest& request) {
   auto scope = toolScopeOf(request);
   auto conversation = runtime::managedBuilderConversationID(request);
   auto turn = fmt::format("runtime_mcp_context provider={} segment={} feature={}", text::quote(agent),
@@ -95,7 +95,7 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   bool isWatched = !request.runID.empty() || (stream && stream->hasSubscribers());
   if (!isWatched) context.environment[noQuestionsVariable] = "1";
   context.environment.insert(request.toolVariables.begin(), request.toolVariables.end());
-  auto tools = toolServer(bridge, mode, context);
+  auto tools = toolServer(bridge, context);
   note(tools ? "ready" : "failed");
   if (!tools) return tools;
   auto release = [held = std::move(tools->held), note](void*) mutable {

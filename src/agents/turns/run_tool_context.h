@@ -1,7 +1,6 @@
 #pragma once
 
 #include "agents/adapters/turn_needs.h"
-#include "agents/cli/cli_launch.h"
 #include "bridge/process_context.h"
 #include "chat/builder_tools.h"
 #include "runtime/protocol/execution_request.h"
@@ -9,14 +8,14 @@
 namespace pelora::agents {
 
 // The command that starts the bridge as tool server with this context. It can be used until the tools are dropped.
-Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MCPProcessContext& context);
+Result<TurnTools> toolServer(Bridge& bridge, const MCPProcessContext& context);
 
 // Whether a turn by an adapter is for an agent that works with the wiki, and not for a single answer.
 bool needsTools(const runtime::ExecutionRequest& request);
 
 // The same for such a turn; empty for others. `agent` is its name in the log.
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
-                                           const CLILaunchMode& mode, const runtime::ExecutionRequest& request);
+                                           const runtime::ExecutionRequest& request);
 
 // The account that the turn began under.
 inline Account accountOfTurn(const runtime::ExecutionRequest& request) {

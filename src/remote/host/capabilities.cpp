@@ -34,7 +34,7 @@ std::vector<RemoteLocalAdapter> advertisedAdapters(const Config& config) {
 std::vector<std::string> remoteHostInstalledLocalLlamaModels(const Config& config) {
   std::vector<std::string> ids;
   for (const auto& model : models::listInstalled(config).value_or(std::vector<models::Installed>())) {
-    if (!model.isSpeech() && isPlainName(model.id, 72)) ids.push_back(model.id);
+    if (!model.isSpeech() && runtime::isPlainName(model.id, 72)) ids.push_back(model.id);
   }
   return ids;
 }
@@ -53,8 +53,8 @@ void addInstalledModels(const std::vector<std::string>& installed, RemoteHostAdv
 }
 
 bool isOffered(const runtime::ModelDescriptor& model) {
-  bool hasLabel = model.label.empty() || isPlainName(model.label, 96, " ()+-._");
-  return isPlainName(model.id, 64) && hasLabel && runtime::validateControls(model);
+  bool hasLabel = model.label.empty() || runtime::isPlainName(model.label, 96, " ()+-._");
+  return runtime::isPlainName(model.id, 64) && hasLabel && runtime::validateControls(model);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "http/url.h"
+#include "runtime/protocol/provider_instance.h"
 
 namespace pelora::remote {
 
@@ -25,21 +26,14 @@ bool remoteAdapterLoopbackHost(std::string_view host) {
 
 }  // namespace
 
-bool isPlainName(std::string_view name, std::size_t longest, std::string_view others) {
-  auto fits = [&](char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || others.find(c) != others.npos;
-  };
-  return !name.empty() && name.size() <= longest && std::all_of(name.begin(), name.end(), fits);
-}
-
 Result<RemoteLocalAdapter> normaliseRemoteLocalAdapter(RemoteLocalAdapter adapter) {
   for (auto* part : {&adapter.id, &adapter.label, &adapter.kind, &adapter.baseURL, &adapter.model}) {
     *part = text::trimmed(*part);
   }
   while (adapter.baseURL.ends_with('/')) adapter.baseURL.pop_back();
-  if (!isPlainName(adapter.id, 128) || adapter.model.empty()) return fail("adapter identifier is not valid");
+  if (!runtime::isPlainName(adapter.id, 128) || adapter.model.empty()) return fail("adapter identifier is not valid");
   if (adapter.label.empty()) adapter.label = adapter.id;
-  if (!isPlainName(adapter.label, 96, " ()+-._")) return fail("adapter label is not valid");
+  if (!runtime::isPlainName(adapter.label, 96, " ()+-._")) return fail("adapter label is not valid");
   if (!text::isOneOf(adapter.kind, {"ollama", "openai-compatible"})) return fail("adapter kind is not supported");
   auto url = http::parseURL(adapter.baseURL);
   bool isLocal = url && url->scheme == "http" && !url->hasLogin && remoteAdapterLoopbackHost(url->host);

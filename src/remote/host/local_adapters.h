@@ -31,7 +31,4 @@ Result<RemoteLocalAdapter> normaliseRemoteLocalAdapter(RemoteLocalAdapter adapte
 // Those of `remote_local_adapters` that can be used, in their order and the first of each id.
 std::vector<RemoteLocalAdapter> remoteLocalAdapters(const Config& config);
 
-// So long, and only of ASCII letters, digits and `others`.
-bool isPlainName(std::string_view name, std::size_t longest, std::string_view others = "+-._");
-
 }  // namespace pelora::remote

@@ -1,8 +1,8 @@
 #include "remote/host/outbox.h"
 
 #include "base/json_value.h"
-#include "remote/host/local_adapters.h"
 #include "remote/host/outgoing_text.h"
+#include "runtime/protocol/provider_instance.h"
 
 namespace pelora::remote {
 
@@ -40,10 +40,11 @@ Result<Record> decodeStrictJSON(std::string_view text) {
 
 Result<> validateRemoteAssistantOutboxEntry(const OutboxEntry& entry) {
   const auto& [command, event, status, attempts] = entry;
-  if (!isPlainName(event.eventID, 128) || command.sessionID == 0 || command.hostID == 0 || command.commandID == 0) {
+  if (!runtime::isPlainName(event.eventID, 128) || command.sessionID == 0 || command.hostID == 0 ||
+      command.commandID == 0) {
     return fail("remote assistant terminal outbox identity is not valid");
   }
-  if (!isPlainName(command.envelopeID, 128)) {
+  if (!runtime::isPlainName(command.envelopeID, 128)) {
     return fail("remote assistant terminal command reference is not valid");
   }
   if (event.signature.empty() || event.signature.size() > 256 || event.result || !event.occurredAt) {

@@ -49,13 +49,12 @@ std::string ackPayloadResult(const CommandReference& command, std::string_view e
                              Time occurredAt, const std::optional<CapabilitySnapshot>& snapshot,
                              const std::optional<CommandResult>& result) {
   return fmt::format("pelora-remote-command-ack:v1:{}:{}:{}:{}:{}:{}", command.digest, eventID, state,
-                     occurredAt.nanoseconds(), capabilitySnapshotDigest(snapshot), commandResultDigest(result));
+                     occurredAt.nanoseconds(), digestOf(snapshot), digestOf(result));
 }
 
 std::string eventPayload(const CommandReference& command, const CommandEvent& event) {
   return fmt::format("pelora-remote-command-event:v1:{}:{}:{}:{}:{}:{}:{}", command.digest, event.eventID, event.kind,
-                     event.state, event.occurredAt.nanoseconds(), hexDigest(event.content),
-                     commandResultDigest(event.result));
+                     event.state, event.occurredAt.nanoseconds(), hexDigest(event.content), digestOf(event.result));
 }
 
 std::string activationPayload(std::uint64_t tenantID, std::uint64_t hostID, std::string_view installID,
@@ -63,9 +62,5 @@ std::string activationPayload(std::uint64_t tenantID, std::uint64_t hostID, std:
   return fmt::format("pelora-remote-host-activate:v1:{}:{}:{}:{}", tenantID, hostID, installID,
                      phoneConfirmedAt.nanoseconds());
 }
-
-std::string capabilitySnapshotDigest(const std::optional<CapabilitySnapshot>& snapshot) { return digestOf(snapshot); }
-
-std::string commandResultDigest(const std::optional<CommandResult>& result) { return digestOf(result); }
 
 }  // namespace pelora::remote

@@ -202,8 +202,4 @@ std::string eventPayload(const CommandReference& command, const CommandEvent& ev
 std::string activationPayload(std::uint64_t tenantID, std::uint64_t hostID, std::string_view installID,
                               Time phoneConfirmedAt);
 
-// Empty for none.
-std::string capabilitySnapshotDigest(const std::optional<CapabilitySnapshot>& snapshot);
-std::string commandResultDigest(const std::optional<CommandResult>& result);
-
 }  // namespace pelora::remote

@@ -55,11 +55,6 @@ bool offers(const ModelDescriptor& model, const std::string& control, const std:
 
 }  // namespace
 
-std::string executionWorkingDirectory(const ExecutionRequest& request) {
-  auto native = text::trim(request.nativeWorkingDirectory);
-  return std::string(native.empty() ? text::trim(request.workingDirectory) : native);
-}
-
 std::string managedBuilderConversationID(const ExecutionRequest& request) {
   if (request.artifactRequest && request.artifactRequest->conversationID != 0) {
     return std::to_string(request.artifactRequest->conversationID);

@@ -58,8 +58,7 @@ struct ExecutionRequest {
   std::string segmentID;              // by which adapters know their sessions: one turn at a time
   std::string providerInstanceID, runnerID;
   std::string workingDirectory;
-  std::string nativeWorkingDirectory;  // the same as the agent program sees it; empty where it sees no difference
-  std::string profile;                 // "chat", "site", "coding", "design", "document", "automation", "structured"
+  std::string profile;  // "chat", "site", "coding", "design", "document", "automation", "structured"
   std::string operation = "respond";
   std::string modelID, reasoningEffort;
   std::string serviceTier;  // empty or "fast"
@@ -124,9 +123,6 @@ struct ExecutionRequest {
   // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.
   bool isStructured() const { return profile == "structured"; }
 };
-
-// Where the agent shall work: the native directory where there is one. Empty when neither is given.
-std::string executionWorkingDirectory(const ExecutionRequest& request);
 
 // The conversation in which builder tools report the agent's changes: that of the artifact request, else the number at
 // the end of the logical conversation ("site:12:34" is 34), else the whole of that.

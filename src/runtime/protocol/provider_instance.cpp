@@ -23,12 +23,14 @@ bool areDistinct(const std::vector<Item>& items, std::string Item::*member) {
   return true;
 }
 
-bool canBeOption(std::string_view value) {
-  constexpr std::string_view allowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._-";
-  return !value.empty() && value.size() <= 96 && value.find_first_not_of(allowed) == std::string_view::npos;
-}
-
 }  // namespace
+
+bool isPlainName(std::string_view name, std::size_t longest, std::string_view others) {
+  auto fits = [&](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || others.find(c) != others.npos;
+  };
+  return !name.empty() && name.size() <= longest && std::all_of(name.begin(), name.end(), fits);
+}
 
 Result<> validateInstance(const ProviderInstance& instance) {
   if (instance.schemaVersion != 1) return fail("unsupported schema version {}", instance.schemaVersion);
@@ -66,7 +68,7 @@ ModelControlDescriptor modelSelectControl(std::string id, std::string label, con
   for (const auto& value : values) {
     bool known =
         std::any_of(control.options.begin(), control.options.end(), [&](auto& one) { return one.id == value; });
-    if (!known && canBeOption(value)) control.options.push_back({value, value});
+    if (!known && isPlainName(value, 96, "._-")) control.options.push_back({value, value});
   }
   return control;
 }

@@ -149,6 +149,9 @@ Result<> validateInstance(const ProviderInstance& instance);
 // options.
 Result<> validateControls(const ModelDescriptor& model);
 
+// So long, and only of ASCII letters, digits and `others`.
+bool isPlainName(std::string_view name, std::size_t longest, std::string_view others = "+-._");
+
 // A control with one option for each distinct value that may be one: 1 to 96 letters, digits, ".", "_" and "-".
 ModelControlDescriptor modelSelectControl(std::string id, std::string label, const std::vector<std::string>& values,
                                           std::string defaultOption);

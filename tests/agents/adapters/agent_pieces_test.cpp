@@ -14,10 +14,8 @@ using testing::HasSubstr;
 namespace pelora::agents {
 namespace {
 
-const runtime::ExecutionRequest request{.logicalConversationID = "talk",
-                                        .segmentID = "seg",
-                                        .workingDirectory = "/home/ann/app",
-                                        .nativeWorkingDirectory = "/mnt/Müller & Söhne (2024)"};
+const runtime::ExecutionRequest request{
+    .logicalConversationID = "talk", .segmentID = "seg", .workingDirectory = "/home/ann/app"};
 
 using fakes::patience;
 
@@ -41,11 +39,15 @@ TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
       {"A ", "key", ":\n", "-----", "BEGIN", " RSA", " PRIVATE KEY", "-----\nMIIEvQIBADANBgkq", "hkiG9w0B\nAAA=", "\n",
        "-----", "END RSA", " PRIVATE KEY-----", "\n- done"},
   };
-  for (const auto& pieces : answers) {
-    StreamedAnswer streamed(request);
-    std::string shown;
-    for (const auto& piece : pieces) shown += streamed.add(piece);
-    EXPECT_EQ(shown + streamed.rest(), sanitizeTextForWorkspace(text::join(pieces, ""), request));
+  auto elsewhere = request;
+  elsewhere.workingDirectory = "/mnt/Müller & Söhne (2024)";
+  for (const auto& asked : {request, elsewhere}) {
+    for (const auto& pieces : answers) {
+      StreamedAnswer streamed(asked);
+      std::string shown;
+      for (const auto& piece : pieces) shown += streamed.add(piece);
+      EXPECT_EQ(shown + streamed.rest(), sanitizeTextForWorkspace(text::join(pieces, ""), asked));
+    }
   }
   EXPECT_EQ(StreamedAnswer(request).add("Hello, "), "Hello, ");
 }

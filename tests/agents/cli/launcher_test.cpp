@@ -16,7 +16,7 @@ namespace {
 
 class Launching : public testing::Test, public Machine {
  protected:
-  std::string found(std::string_view agent) { return launcher.resolveCLILaunch(patience, agent).hostPath; }
+  std::string found(std::string_view agent) { return launcher.resolveCLILaunch(patience, agent); }
 };
 
 TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
@@ -32,13 +32,13 @@ TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
 TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {
   shell.set(program("shell", "touch \"$HOME/asked\"; sleep 100"));
   Launcher hasty(*bridge, {.patience = 1ms});
-  EXPECT_FALSE(hasty.resolveCLILaunch(patience, "cursor").found);
+  EXPECT_EQ(hasty.resolveCLILaunch(patience, "cursor"), "");
 
   Launcher patient(*bridge, {.limit = 1ms, .patience = 100s});
   patient.awaitLoginShell(patience);
-  EXPECT_FALSE(patient.resolveCLILaunch(patience, "cursor").found);
+  EXPECT_EQ(patient.resolveCLILaunch(patience, "cursor"), "");
   auto installed = program(".local/bin/cursor-agent", "");
-  EXPECT_EQ(patient.resolveCLILaunch(patience, "cursor").hostPath, installed);
+  EXPECT_EQ(patient.resolveCLILaunch(patience, "cursor"), installed);
   EXPECT_FALSE(patience.ended());
 }
 
@@ -115,14 +115,14 @@ TEST_F(Launching, AProgramThatTheUserNamesCountsOnceItHasAnswered) {
     ASSERT_TRUE(bridge->device().storeDevEnvironment({.target = "host", .codexPath = " " + file + " "}));
   };
   choose(named);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(launcher.resolveCLILaunch(patience, "codex").binOverride, named);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(launcher.resolveCLILaunch(patience, "codex"), named);
   EXPECT_EQ(files::read(home() / "log").value(), "asked\n");
   EXPECT_EQ(launcher.cliDiag(patience, "codex").detail, "found on PATH");
 
   choose(program("broken", "exit 1"));
-  EXPECT_FALSE(launcher.resolveCLILaunch(patience, "codex").found);
+  EXPECT_EQ(launcher.resolveCLILaunch(patience, "codex"), "");
   choose(home() / "missing");
-  EXPECT_FALSE(launcher.resolveCLILaunch(patience, "codex").found);
+  EXPECT_EQ(launcher.resolveCLILaunch(patience, "codex"), "");
 }
 
 TEST_F(Launching, PrefersTheOpenCodeThatComesWithTheApplication) {
@@ -146,20 +146,10 @@ TEST_F(Launching, TellsWhereAMissingProgramWasLookedFor) {
             "claude CLI not found on PATH or in WSL. Install it and ensure it is signed in.");
 }
 
-TEST_F(Launching, StartsProgramsOfALinuxSubsystem) {
-  ASSERT_TRUE(bridge->device().storeDevEnvironment({.target = "wsl", .distro = "Debian", .claudePath = "/opt/it's"}));
-  auto mode = launcher.resolveCLILaunch(patience, "claude");
-  EXPECT_THAT(cliCommand(mode, "claude", {"-p", "a b"}).arguments,
-              ElementsAre("-d", "Debian", "--", "bash", "-lc", R"(exec '/opt/it'\''s' '-p' 'a b')"));
-  EXPECT_THAT(wslProgramCommand("", {"node"}, {{"A", R"(C:\x\y)"}}, "D:/work").arguments,
-              ElementsAre("--", "bash", "-lc", "cd -- '/mnt/d/work' && exec env 'A=/mnt/c/x/y' 'node'"));
-  fakes::Variable passed("WSLENV", "FOO/u");
-  EXPECT_EQ(launcher.cliChildEnv(mode, {{"A", "1"}, {"B", "2"}}).get("WSLENV"), "FOO/u:A:B");
-
-  const std::pair<const char*, const char*> paths[] = {
-      {"D:/work/x", "/mnt/d/work/x"}, {"C:", "C:"}, {"C:x", "C:x"}, {"/home/ann", "/home/ann"}};
-  for (const auto& [here, there] : paths) EXPECT_EQ(cliExecutablePath(mode, here), there);
-  EXPECT_FALSE(launcher.resolveCLILaunch(patience, "codex").found);  // there is no wsl.exe to ask
+TEST_F(Launching, FindsNothingInASubsystemThatThereIsnt) {
+  program("path/codex", "");
+  ASSERT_TRUE(bridge->device().storeDevEnvironment({.target = "wsl", .distro = "Debian", .claudePath = "/bin/true"}));
+  for (const auto* agent : {"claude", "codex"}) EXPECT_EQ(launcher.resolveCLILaunch(patience, agent), "");
 }
 
 TEST(CLIErrors, TellWhatTheUserCanDo) {

@@ -252,24 +252,5 @@ TEST_F(SetUpTest, HandsOverASignInAsItIs) {
             "{\"error\":\"could not read local subscription credentials\"}\n");
 }
 
-TEST_F(SetUpTest, DoesTheSameWithinALinuxSubsystem) {
-  program("path/wsl.exe", "while [ \"$1\" != -- ]; do shift; done; shift; WITHIN=$WITHIN:it exec \"$@\"");
-  fakes::need(bridge->device().storeDevEnvironment({.target = "wsl", .distro = "Debian"}));
-  program("path/npm", "echo $WITHIN");
-  EXPECT_THAT(ask("/setup/install-cli", R"({"cli":"codex"})").body, HasSubstr(R"("line":":it"})"));
-
-  install("codex", ".codex/auth.json");
-  signIn(".codex/auth.json", "secret\n");
-  const std::string consent = R"({"cli":"codex","consent":true})";
-  EXPECT_THAT(ask("/setup/export-subscription", consent).body, HasSubstr(R"("credential":"secret"})"));
-  fakes::need(files::replace(home() / ".bash_profile", "PATH=~/path:$PATH CODEX_HOME=~/elsewhere"));
-  signIn("elsewhere/auth.json", "moved");
-  EXPECT_THAT(ask("/setup/export-subscription", consent).body, HasSubstr(R"("credential":"moved"})"));
-  program("path/cat", "echo secret; exit 1");
-  testing::internal::CaptureStderr();
-  EXPECT_EQ(ask("/setup/export-subscription", consent).status, 400);
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), Not(HasSubstr("secret")));
-}
-
 }  // namespace
 }  // namespace pelora::agents

@@ -16,7 +16,7 @@ class SetUp : public testing::Test, public Machine {
  protected:
   // Passes for an agent's program.
   void install(std::string_view agent, const std::string& version, const std::string& signIn) {
-    program("path/" + cliProgramName(agent),
+    program("path/" + factsOf(agent).program,
             fmt::format("case \"$1\" in --version) {};; *) {};; esac", version, signIn));
   }
   ManagedSetupStatus status(const std::string& agent) { return managedCLISetupStatus(launcher, patience, agent); }

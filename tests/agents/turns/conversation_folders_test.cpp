@@ -12,8 +12,7 @@ using fakes::need;
 
 struct ConversationFolders : testing::Test {
   fs::path folderOf(runtime::ExecutionRequest request) {
-    need(giveFolder(request, config, {}));
-    EXPECT_EQ(runtime::executionWorkingDirectory(request), request.workingDirectory);
+    need(giveFolder(request, config));
     return request.workingDirectory;
   }
 

@@ -12,7 +12,7 @@ using fakes::need;
 
 struct RunToolContext : testing::Test {
   Result<TurnTools> prepare(const runtime::ExecutionRequest& request) {
-    return prepareManagedMCPContext(*bridge, builder, "codex", {}, request);
+    return prepareManagedMCPContext(*bridge, builder, "codex", request);
   }
 
   fakes::TestBridge bridge;

@@ -110,7 +110,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
   TRY(ensureProtocol(context));
   if (resumed && text::isBlank(request.resumeCursor)) return fail("Claude resume requires a native session reference");
 
-  auto folder = runtime::executionWorkingDirectory(request);
+  const auto& folder = request.workingDirectory;
   ClaudeTurnRequest message{.segmentID = request.segmentID,
                             .sessionID = resumed ? request.resumeCursor : "",
                             .workingDirectory = folder.empty() ? options_.workingDirectory : folder,

@@ -98,7 +98,7 @@ bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, Asked ask
 }
 
 void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::string& sessionID) {
-  auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
+  auto folder = firstNonBlank({permission.workingDirectory, request.workingDirectory});
   auto input = json::decode<std::map<std::string, json::Raw>>(permission.arguments.text);
   bool isOfServer = permission.action.starts_with("mcp__");
   auto arguments = isOfServer ? runtime::sanitizeApprovalArguments(permission.arguments.text) : "";

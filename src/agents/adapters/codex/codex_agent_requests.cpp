@@ -156,7 +156,7 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   const auto& patch = patches_[asked->itemID];
   std::vector<std::string> shown;
   for (const auto& file : patch.files) {
-    shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory, request.nativeWorkingDirectory}));
+    shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory}));
   }
   ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
       {.requestID = idOf(*asked, message),

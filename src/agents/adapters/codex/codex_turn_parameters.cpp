@@ -72,7 +72,7 @@ Result<> checkCodexPosture(const runtime::ExecutionRequest& request) {
 json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
                                 const std::string& workingDirectory, const TurnTools& tools) {
   auto permissions = permissionsFor(request);
-  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), workingDirectory});
+  auto folder = firstNonBlank({request.workingDirectory, workingDirectory});
   json::Value parameters{{"cwd", folder},
                          {"approvalPolicy", permissions.approvalPolicy},
                          {"sandbox", permissions.sandbox},
@@ -88,7 +88,7 @@ json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const st
                               const std::vector<std::string>& images) {
   auto permissions = permissionsFor(request);
   auto text = request.input, instructions = request.instructions;
-  if (!request.isStructured()) instructions += pythonInstructions(runtime::executionWorkingDirectory(request));
+  if (!request.isStructured()) instructions += pythonInstructions(request.workingDirectory);
   if (!instructions.empty()) text = instructions + "\n\nUser request:\n" + request.input;
   auto input = json::Value::array({{{"type", "text"}, {"text", text}}});
   for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image}});

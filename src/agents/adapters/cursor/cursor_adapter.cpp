@@ -235,7 +235,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     return fail("Cursor ACP reasoning effort selection is not supported by the verified integration");
   }
   auto images = TRY(imagesOf(context, request));
-  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), options_.workingDirectory});
+  auto folder = firstNonBlank({request.workingDirectory, options_.workingDirectory});
   json::Value parameters{{"cwd", folder}, {"mcpServers", json::Value::array()}};
   std::shared_ptr<void> tools;
   if (options_.tools) {

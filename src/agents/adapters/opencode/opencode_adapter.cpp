@@ -96,7 +96,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (resumed && !isNamed) return fail("OpenCode resume requires a native session reference");
   auto address = options_.server(context);
   if (!address) return fail("OpenCode is unavailable");
-  auto folder = runtime::executionWorkingDirectory(request);
+  const auto& folder = request.workingDirectory;
   if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
   OpencodeClient client(*address, folder, textOfRefusal);
 
