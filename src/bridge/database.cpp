@@ -85,9 +85,9 @@ struct Database::State {
   void setAside(ino_t damaged);
 
   const fs::path file;
-  std::atomic<ino_t> current = 0;                                 // the file in use
-  std::atomic<bool> indexDamaged = false;                         // in that file
-  std::vector<Schema> schemas;                                    // for whoever has the writer
+  std::atomic<ino_t> current = 0;          // the file in use
+  std::atomic<bool> indexDamaged = false;  // in that file
+  std::vector<Schema> schemas;             // for whoever has the writer
   Queue<std::unique_ptr<Connection>> idleWriter{1};
   std::mutex mutex;
   std::vector<std::unique_ptr<Connection>> idleReaders;

@@ -120,7 +120,8 @@ Result<> VideoTurn::work(agents::TurnWatch& watch) const {
   std::string instructions(videoStudioInstructions);
   if (auto renewed = refreshKnowledge(); !renewed) {
     instructions += fmt::format(
-        " Not all copies from Pelora could be renewed: {}. Those that are there may be old; take no other file for them. "
+        " Not all copies from Pelora could be renewed: {}. Those that are there may be old; take no other file for "
+        "them. "
         "Where one of the user's own is in the way, tell them that the copy comes once that has another name.",
         renewed.error().text());
   }

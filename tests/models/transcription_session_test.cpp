@@ -123,16 +123,15 @@ TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsFarBehind) {
   EXPECT_TRUE(session.ingest(0, speech));
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(1, speech));
   running.context.cancel();
-  EXPECT_THAT(
-      running.events(),
-      ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
-                  "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}",
-                  "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:segment-error}",
-                  "{Type:status,StartMs:0,EndMs:0,State:transcribing,WaitingMs:24000}",
-                  "{Type:status,Channel:mic,StartMs:8000,EndMs:16000,State:overrun}",
-                  "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:overrun}",
-                  "{Type:status,Channel:system,StartMs:16000,EndMs:24000,State:overrun}",
-                  "{Type:done,StartMs:0,EndMs:0}"))
+  EXPECT_THAT(running.events(),
+              ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
+                          "{Type:status,Channel:system,StartMs:0,EndMs:8000,State:overrun}",
+                          "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:segment-error}",
+                          "{Type:status,StartMs:0,EndMs:0,State:transcribing,WaitingMs:24000}",
+                          "{Type:status,Channel:mic,StartMs:8000,EndMs:16000,State:overrun}",
+                          "{Type:status,Channel:system,StartMs:8000,EndMs:16000,State:overrun}",
+                          "{Type:status,Channel:system,StartMs:16000,EndMs:24000,State:overrun}",
+                          "{Type:done,StartMs:0,EndMs:0}"))
       << "what is cut short doesn't pass for all";
 }
 

@@ -177,16 +177,18 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
   if (record.startCommit.empty()) {
     auto find = [&] { return baseRevision(context, repository, record.baseBranch); };
     auto known = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", find()});
-    bool isTheirs = !known || known->starts_with("refs/remotes/"), hasCommits = commitOf(context, repository, "HEAD").value_or("?") != "";
-    Result<> fetched;
+    bool isTheirs = !known || known->starts_with("refs/remotes/");
+    bool hasCommits = !commitOf(context, repository, "HEAD").value_or("?").empty();
+    std::string trouble;
     if (isTheirs && hasCommits) {  // somebody may have pushed to it since the last fetch
       auto signIn = signInFor(context, bridge, repository).value_or(Variables());
-      fetched = successOf(fetchAll(context.within(2min), repository, signIn));
+      auto fetched = fetchAll(context.within(2min), repository, signIn);
+      if (!fetched.succeeded()) trouble = gitWords(fetched);
     }
     record.startCommit = commitOf(context, repository, find()).value_or("");
-    if (record.startCommit.empty() && !fetched) {
+    if (record.startCommit.empty() && !trouble.empty()) {
       return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",
-                  text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(fetched.error().text()));
+                  text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(trouble));
     }
   }
   run.update([&](RunRecord& run) {

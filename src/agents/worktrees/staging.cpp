@@ -48,8 +48,8 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// Programs, object files and the like, which agents leave behind where no `.gitignore` hides them. A library may be what
-// was asked for.
+// Programs, object files and the like, which agents leave behind where no `.gitignore` hides them. A library may be
+// what was asked for.
 bool isCompiled(const fs::path& file) {
   constexpr std::string_view beginnings[] = {"\177ELF", "\xca\xfe\xba\xbe", "MZ\x90"};
   const auto name = file.filename().string();
@@ -62,8 +62,8 @@ bool isCompiled(const fs::path& file) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
-// Gives what package managers, CMake and other tools keep a `.gitignore` of its own, as some of them do themselves. They
-// leave a mark there, and git knows no file of it.
+// Gives what package managers, CMake and other tools keep a `.gitignore` of its own, as some of them do themselves.
+// They leave a mark there, and git knows no file of it.
 void hideToolFolders(const Context& context, const fs::path& worktree) {
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   for (const fs::path file : listedNames(listed)) {

@@ -123,8 +123,8 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   }
   if (probed.duration == 0) probed.duration = probed.fileDuration;
   if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
-    command.arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of", "csv=p=0",
-                         file};
+    command.arguments = {"-v",      "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of",
+                         "csv=p=0", file};
     auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
     probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
   }

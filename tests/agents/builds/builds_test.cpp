@@ -18,6 +18,7 @@
 #include "wiki/schema.h"
 
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -277,7 +278,7 @@ TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
     return working.sleep(1min);
   };
   auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
-  EXPECT_THAT(toldOf(ended), HasSubstr("- The time is up (API Error: 529 Overloaded)"));
+  EXPECT_THAT(toldOf(ended), ContainsRegex("- The time is up [(]..:..: API Error: 529 Overloaded[)]"));
 }
 
 TEST_F(BuildsTest, MayTakeANight) {

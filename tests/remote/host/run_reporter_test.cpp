@@ -58,7 +58,8 @@ TEST_F(RunReporterTest, TellsEachWordOnceTheServiceTakesIt) {
   auto calls = cloud.calls(posting);
   std::vector<std::string> ids;
   for (const auto& event : service.events()) ids.push_back(event["EventID"]);
-  EXPECT_THAT(ids, testing::Contains(json::Value::parse(calls.at(0).body)["Event"]["EventID"])) << "it may have taken that";
+  EXPECT_THAT(ids, testing::Contains(json::Value::parse(calls.at(0).body)["Event"]["EventID"]))
+      << "it may have taken that";
 }
 
 TEST_F(RunReporterTest, TellsTheEndAlsoWhenOneWordIsRefusedForEver) {
