@@ -18,6 +18,26 @@ struct CloudSpace {
   }
 };
 
+// Fails when hardly anything arrives any more: a service that sends a byte now and then would hold up all later passes.
+class Pace {
+ public:
+  Result<> count(std::size_t bytes) {
+    bytes_ += bytes;
+    if (Clock::now() - since_ < span) return {};
+    if (bytes_ < fewest) return fail(errors::timedOut, "the list comes too slowly");
+    since_ = Clock::now();
+    bytes_ = bytes;
+    return {};
+  }
+
+ private:
+  static constexpr auto span = 10s;
+  static constexpr std::size_t fewest = 1000;
+
+  Clock::time_point since_ = Clock::now();
+  std::size_t bytes_ = 0;
+};
+
 // Hands out the items of a list of the service's while they arrive. Gives the list's tag, if it has one; nothing when
 // that is `known`, as it has no other items then.
 Result<std::optional<std::string>> readList(const Context& context, const CloudSession& session, std::string_view path,
@@ -27,11 +47,14 @@ Result<std::optional<std::string>> readList(const Context& context, const CloudS
   constexpr std::size_t longestRefusal = 16 << 10;  // the body of an error is no list
   std::string refusal;
   bool refused = false;
+  std::optional<Pace> pace;
   auto head = [&](const http::ClientResponse& response) -> Result<> {
     refused = !checkReply(response);
+    pace.emplace();
     return {};
   };
   auto piece = [&](std::string_view bytes) -> Result<> {
+    TRY(pace->count(bytes.size()));
     if (!refused) return items.feed(bytes);
     refusal += bytes.substr(0, longestRefusal - refusal.size());
     return {};
