@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "http/origins.h"
 
 namespace pelora::agents {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/product_settings.h"
+#include "bridge/cloud.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
