@@ -90,10 +90,10 @@ class SignMender {
     re2::StringPiece before(line.data(), line.size());
     int number = 0;
     if (!RE2::Consume(&before, item, &number)) return;
-    bool counts = number == std::exchange(lastItem_, number) + 1;
-    if (!counts && before.empty() && RE2::PartialMatch(text, month)) {
-      edits_.push_back({source_.rfind('.', offset), 0, "\\"});
-    }
+    bool isDate = before.empty() && number != lastItem_ + 1 && RE2::PartialMatch(text, month);
+    if (isDate) edits_.push_back({source_.rfind('.', offset), 0, "\\"});
+    // No list counts on from a date, of whose line this may be the rest.
+    if (before.empty() || lastItem_ != -number) lastItem_ = isDate ? -number : number;
   }
 
   // Readers take "~5 (~6)" for struck text. Only "~~" is meant so.

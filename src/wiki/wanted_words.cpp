@@ -96,7 +96,7 @@ std::string otherSpellings(const WantedWord& word) {
   if (!RE2::FullMatch(word.whole, letters, &written)) return {};
   std::vector<std::string> spellings;
   // Of endings, the index knows only English ones.
-  constexpr std::size_t shortestStem = 5;
+  const auto shortestStem = text::cutCharacters(written, 5).size();
   if (written.size() > shortestStem) {
     auto stem = text::cutBytes(written, std::max(shortestStem, written.size() * 3 / 4));
     spellings.push_back(fmt::format("\"{}\"*", stem));
@@ -116,11 +116,12 @@ WantedWords wantedBy(std::string_view query) {
   query = query.substr(0, query.find_last_not_of('*') + 1);
   auto parts = wordsAndPhrases(query);
   auto isGerman = [](auto& part) { return text::isOneOf(part, germanStopWords); };
-  bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;  // unlike "MIT license" and "red hat"
+  bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
     if (comesAgain) continue;
-    bool isStopWord = text::isOneOf(*part, stopWords) || (isInGerman && isGerman(*part));
+    bool isName = !isInGerman && (*part == "mit" || *part == "hat");  // "MIT license", "red hat"
+    bool isStopWord = text::isOneOf(*part, stopWords) || (isGerman(*part) && !isName);
     wanted.words.push_back({.whole = '"' + *part + '"', .isStopWord = isStopWord, .terms = termsOf(*part)});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);

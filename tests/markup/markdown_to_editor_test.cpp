@@ -98,6 +98,8 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
       {"```\na\nb\n|a|\n|-|\n```", "```\na\nb\n|a|\n|-|\n```\n"},
       {"3. März: Start\n12. Mai: Ende\n\n- 5. Juni\n\n1. Plan\n2. Juli\n3. August",
        "3\\. März: Start  \n12\\. Mai: Ende\n\n- 5\\. Juni\n\n1. Plan\n2. Juli\n3. August\n"},
+      {"12. Mai: Ankunft\n\n13. May: rest\n\n1. **Plan**\n2. März",
+       "12\\. Mai: Ankunft\n\n13\\. May: rest\n\n1. **Plan**\n2. März\n"},
   };
   for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(markdown))), kept);
 }

@@ -43,8 +43,14 @@ TEST_F(WikiTest, QuestionsFindThePageThatAnswersThem) {
   documents.push_back(page(9998, "Website für Weber Optik", "Wir nehmen 87 Euro."));
   documents.push_back(page(9999, "Einkauf bei Brandt", "Eine Anfrage von Weber Optik."));
   documents.push_back(page(9997, "Urlaubsantrag", "Im Portal."));
+  documents.push_back(page(9996, "Rechnung stellen", "Im Portal."));
+  documents.push_back(page(9995, "MIT", "Who may use our license."));
+  for (int i = 0; i < 9; ++i)
+    documents.push_back(page(9980 + i, "Runde", "Die Rechnung kam mit der Post, die license auch."));
   sync(documents);
   const std::pair<const char*, const char*> questions[] = {
+      {"die Rechnung", "Rechnung stellen"},
+      {"MIT license", "MIT"},
       {"Was kostet eine Stunde bei Weber Optik?", "Website für Weber Optik"},
       {"Gibt es für eine Reise einen Antrag?", "Urlaubsantrag"},
       {"Wo sind Portale?", "Urlaubsantrag"},

@@ -51,6 +51,23 @@ std::function<std::string()> shownPage(WebKitWebView* view) {
   };
 }
 
+// Leaves out what only works with addresses that others know too.
+void shortenContextMenu(WebKitWebView* view) {
+  auto onMenu = [](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* place) -> gboolean {
+    auto* link = ::webkit_hit_test_result_get_link_uri(place);
+    if (!link || ::g_str_has_prefix(link, "http")) return false;
+    for (int i = int(::webkit_context_menu_get_n_items(menu)) - 1; i >= 0; --i) {
+      auto* item = ::webkit_context_menu_get_item_at_position(menu, guint(i));
+      auto action = ::webkit_context_menu_item_get_stock_action(item);
+      bool isDead = action == WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK_IN_NEW_WINDOW ||
+                    action == WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_LINK_TO_DISK;
+      if (isDead) ::webkit_context_menu_remove(menu, item);
+    }
+    return false;
+  };
+  connect<gboolean(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(view, "context-menu", onMenu);
+}
+
 // A page whose process has died is loaded again, but not one that dies over and over.
 void revive(WebKitWebView* view) {
   auto onDeath = [last = Clock::time_point()](WebKitWebView* view, WebKitWebProcessTerminationReason) mutable {
@@ -98,6 +115,7 @@ WebKitWebView* Pages::newView(const std::string& label) {
   ::webkit_settings_set_javascript_can_open_windows_automatically(::webkit_web_view_get_settings(view), true);
   connectCalls(view, label);
   followLinks(view);
+  shortenContextMenu(view);
   revive(view);
   return view;
 }

@@ -12,7 +12,8 @@ namespace {
 // tar refuses names with "..", and what would be written through a link.
 Result<> unpack(const fs::path& packageFile, const fs::path& folder) {
   auto tar = run(Context(), {"tar", {"-xz", "--force-local", "--no-same-owner", "-f", packageFile, "-C", folder}});
-  return tar.succeeded() ? Result<>() : fail("{}", text::firstLine(tar.errorOutput));
+  bool saysWhy = !tar.succeeded() && !tar.errorOutput.empty();
+  return saysWhy ? fail("{}", text::firstLine(tar.errorOutput)) : tar.succeeded();
 }
 
 // A folder that holds the program and nothing of anybody else: replacing, say, a folder of programs
