@@ -3,6 +3,7 @@
 #include "agents/access/model_access.h"
 #include "agents/roles/role_skills.h"
 #include "agents/run_record.h"
+#include "bridge/cloud.h"
 
 namespace pelora::agents {
 
@@ -22,6 +23,7 @@ struct BuildRequest {
   PlannerChoice planner;
   std::string plannerRequested = {};  // if another one plans instead; not in the message
   ModelAccess plannerAccess = {};     // with the planner's key; not in the message either
+  CloudSession asker = {};            // whoever has asked for the build; nor is this
   std::string workspace, repoURL, baseBranch, expectedBaseSHA;
   std::string spec;
   std::vector<AcceptanceCriterion> criteria;

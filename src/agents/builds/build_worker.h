@@ -71,7 +71,7 @@ class BuildWorker : AutoBuildDeps {
   const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
   // By the time of the review, another workspace may be open.
-  const SignedInAs asker_{sessionOf(*bridge_.config())};
+  const SignedInAs asker_{request_.asker};
   std::map<std::vector<std::uint64_t>, std::vector<RoleSkill>> skills_;
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;

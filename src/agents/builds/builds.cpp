@@ -167,7 +167,7 @@ Result<std::shared_ptr<AgentRun>> Builds::start(const Context& asking, const Con
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildRequest& request) {
-  auto account = accountOf(*bridge_.config());  // somebody else may sign in while repositories are fetched
+  request.asker = sessionOf(*bridge_.config());  // somebody else may sign in while repositories are fetched
   auto& access = request.access;
   TRY(applyExecution(access, request.planner));
   access.cli = normalizeCLI(access.cli);
@@ -211,7 +211,7 @@ Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildR
     record.buildCmd = request.buildCmd;
     record.testCmd = request.testCmd;
     record.plannerBackendCredentialNeeded = request.planner.planner == "opencode";
-    record.account = account;
+    record.account = request.asker.account;
   });
   return run;
 }
@@ -291,7 +291,8 @@ void Builds::restoreResult(const RunRecord& before) {
 
 Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Context& life, ResumeRequest request,
                                                  BuildHooks hooks) {
-  auto run = runs_.registry().get(accountOf(*bridge_.config()), text::trimmed(request.runID));
+  auto asker = sessionOf(*bridge_.config());
+  auto run = runs_.registry().get(asker.account, text::trimmed(request.runID));
   if (!run) return fail(errors::notFound, "run not found");
   (void)run->awaitStop(asking);  // where it is being stopped
   runs_.collectLeftWork(asking, *run);
@@ -305,6 +306,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   const auto before = run->record();
   auto settings = settingsFor(before, std::move(request.runtime));
   settings.planner.planner = runtime::effectivePlanner(models_, before.planner);
+  settings.asker = std::move(asker);
   auto spec = before.spec;
   if (!isKnown && !text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
   run->update([&](RunRecord& record) {

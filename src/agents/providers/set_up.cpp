@@ -214,7 +214,7 @@ void SetUp::login(const Context& context, const AgentFacts* agent, http::Respons
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *executable, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  auto line = fmt::format("{} {}", agent->program, text::join(agent->loginArguments, " "));
+  auto line = text::trimmed(fmt::format("{} {}", agent->program, text::join(agent->loginArguments, " ")));
   http::writeJSON(reply, 200, json::object("launched", true, "command", line));
 }
 

@@ -72,16 +72,16 @@ std::vector<ReviewFinding> findingsIn(std::string_view reply, const fs::path& fo
   return findings;
 }
 
-// All that stands behind the word is a verdict, perhaps on the next line; without it, "PASS" and the like alone on one.
-// Each that is given has to be "PASS", without a condition.
+// What stands behind "verdict:" is one, perhaps on the next line; without that, "PASS" and the like alone on one. Each
+// that is given has to be "PASS", without a condition right behind it.
 bool saysPass(std::string_view reply) {
   static const RE2 named(
-      R"((?im)^[\W_]*(?:(?:here|this|is|s|my|the|final|overall|review)[\W_]+)*verdict[\W_]*(?:is[\W_]+)?(\w.*))");
+      R"((?im)^[\W_]*(?:(?:here|this|is|s|my|the|final|overall|review)[\W_]+)*verdict(?:[ *_]*(?:[^\w\s]|\n)| is\b))"
+      R"([\W_]*(\w.*))");
   static const RE2 alone(
       R"((?im)^[\W_]*(?:result:[\W_]*)?(pass(?:ed|es review)?[\W_]*$|must.?fix|needs.?fix|fail|reject))");
-  static const RE2 pass(R"((?is)pass(?:ed|es review)?\b.*)");
-  static const RE2 condition(
-      R"((?i)/|\b(?:but|or|if|once|after|until|unless|except|provided|with must.?fix)\b)");  // "PASS/FAIL"
+  static const RE2 pass(R"((?is)pass(?:ed|es review)?\s*(?:$|with\b.*|[^\w\s/].*))");  // no "PASS if" or "PASS/FAIL"
+  static const RE2 condition(R"((?i)^\w+\W+(?:but|if|only|until|unless|except|provided|with must.?fix)\b)");
   for (const auto* verdict : {&named, &alone}) {
     int given = 0, passed = 0;
     std::string said;

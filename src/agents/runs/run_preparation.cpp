@@ -151,7 +151,7 @@ Result<> copyPackages(const Context& context, const RunRecord& run, const Report
 }
 
 Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
-  TRY(findBaseBranch(bridge, context, run));
+  TRY(findBaseBranch(bridge, context, run, report));
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);
   bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
@@ -168,7 +168,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   return {};
 }
 
-Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run) {
+Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   auto record = run.record();
   const fs::path repository = record.workspace;
   if (text::isBlank(record.baseBranch)) {
@@ -176,20 +176,23 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
   }
   if (record.startCommit.empty()) {
     auto find = [&] { return baseRevision(context, repository, record.baseBranch); };
-    auto known = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", find()});
-    bool isTheirs = !known || known->starts_with("refs/remotes/");
+    auto name = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", find()}).value_or("");
+    bool isKnown = !commitOf(context, repository, find()).value_or("").empty();
     bool hasCommits = !commitOf(context, repository, "HEAD").value_or("?").empty();
     std::string trouble;
-    if (isTheirs && hasCommits) {  // somebody may have pushed to it since the last fetch
+    // Somebody may have pushed to it since the last fetch.
+    if (hasCommits && (!isKnown || name.starts_with("refs/remotes/"))) {
       auto signIn = signInFor(context, bridge, repository).value_or(Variables());
       auto fetched = fetchAll(context.within(2min), repository, signIn);
       if (!fetched.succeeded()) trouble = gitWords(fetched);
     }
     record.startCommit = commitOf(context, repository, find()).value_or("");
+    trouble = sanitizeCodeAgentGitDiagnostic(trouble);
     if (record.startCommit.empty() && !trouble.empty()) {
       return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",
-                  text::quote(record.baseBranch), sanitizeCodeAgentGitDiagnostic(trouble));
+                  text::quote(record.baseBranch), trouble);
     }
+    if (!trouble.empty()) report(fmt::format("{} may be out of date: {}", record.baseBranch, text::onOneLine(trouble)));
   }
   run.update([&](RunRecord& run) {
     run.baseBranch = record.baseBranch;

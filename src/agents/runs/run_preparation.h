@@ -15,6 +15,6 @@ Result<> copyPackages(const Context& context, const RunRecord& run, const Report
 
 // Notes the base branch in the record, and the commit where it stands. By default it is the branch that is checked out
 // in the user's repository. One of origin's is fetched first.
-Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run);
+Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);
 
 }  // namespace pelora::agents

@@ -52,7 +52,7 @@ Result<> RunWorker::prepare() {
     run_->update([](RunRecord& run) { run.mode = "simple"; });
     return prepareRun(bridge_, context_, *run_, reportStep);
   }
-  TRY(findBaseBranch(bridge_, context_, *run_));
+  TRY(findBaseBranch(bridge_, context_, *run_, reportStep));
   auto run = run_->record();
   report(fmt::format("Asking {} in read-only mode", run.cli));
   if (!isThreadTurn(run)) return {};

@@ -68,10 +68,11 @@ void hideToolFolders(const Context& context, const fs::path& worktree) {
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   for (const fs::path file : listedNames(listed)) {
     const auto folder = file.parent_path(), name = file.filename();
-    bool isMark = text::isOneOf(name.native(), {"pyvenv.cfg", "CACHEDIR.TAG"}) ||
+    bool isMark = name == "CACHEDIR.TAG" ||
+                  (name == "pyvenv.cfg" && folder.filename().native().find("env") != std::string::npos) ||
                   (name == "CMakeCache.txt" && !fileExists(worktree / folder / "CMakeLists.txt")) ||
                   (folder.filename() == "node_modules" && name.native().starts_with('.'));
-    if (!isMark || folder.empty()) continue;
+    if (!isMark || folder.empty() || fileExists(worktree / folder / ".gitignore")) continue;
     auto known = gitAnswer(context, worktree, {"ls-files", "--", folder}, {{"GIT_LITERAL_PATHSPECS", "1"}});
     if (!known || !known->empty()) continue;
     orLog("a .gitignore", files::replace(worktree / folder / ".gitignore", "*\n", 0644, files::Links::replace));

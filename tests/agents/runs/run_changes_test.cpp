@@ -113,16 +113,18 @@ TEST_F(RunChanges, AreCommittedAndTold) {
 TEST_F(RunChanges, IncludeNothingThatToolsMakeAgain) {
   auto run = start(user.order("run-1"));
   user.write(worktree / ".gitignore", "");
-  for (const auto* file : {"web/node_modules/.package-lock.json", "web/node_modules/a/package.json", "env/pyvenv.cfg",
-                           "env/lib/a.pyc", "out/CMakeCache.txt", "out/Testing/LastTest.log", "own/CMakeCache.txt",
-                           "own/CMakeLists.txt", "tests/node_modules/a/package.json"}) {
+  for (const auto* file :
+       {"web/node_modules/.package-lock.json", "web/node_modules/a/package.json", "env/pyvenv.cfg", "env/lib/a.pyc",
+        "out/CMakeCache.txt", "out/Testing/LastTest.log", "own/CMakeCache.txt", "own/CMakeLists.txt",
+        "tests/node_modules/a/package.json", "backend/pyvenv.cfg", "backend/app.py"}) {
     user.write(worktree / file, "made\n");
   }
   user.git({"init", "-q", worktree / "out/_deps/json-src"});
   user.write(worktree / "out/_deps/json-src/json.h", "fetched");
   fakes::need(collect(*run));
-  EXPECT_THAT(run->record().files, testing::ElementsAre(".gitignore", "own/CMakeCache.txt", "own/CMakeLists.txt",
-                                                        "tests/node_modules/a/package.json"));
+  EXPECT_THAT(run->record().files,
+              testing::ElementsAre(".gitignore", "backend/app.py", "backend/pyvenv.cfg", "own/CMakeCache.txt",
+                                   "own/CMakeLists.txt", "tests/node_modules/a/package.json"));
 }
 
 TEST_F(RunChanges, AreShownAsLongAsTheirBranchIsThere) {
