@@ -86,7 +86,9 @@ Result<std::string> Roles::answer(const Context& context, const RoleTask& task, 
     request.instructions = roleInstructions(question.instructions, skills);
   }
   if (question.diff) {
-    auto room = runtime::roomFor(selection.provider.instance, {.modelID = selection.modelID, .input = request.input});
+    auto room =
+        runtime::roomFor(selection.provider.instance,
+                         {.modelID = selection.modelID, .instructions = request.instructions, .input = request.input});
     request.input +=
         question.diff->empty() ? "(empty diff - the agent produced no changes)" : patchWithin(room, *question.diff);
   }
