@@ -85,6 +85,7 @@ struct Database::State {
   void setAside(ino_t damaged);
 
   const fs::path file;
+  Descriptor otherComputers;               // keeps them out
   std::atomic<ino_t> current = 0;          // the file in use
   std::atomic<bool> indexDamaged = false;  // in that file
   std::vector<Schema> schemas;             // for whoever has the writer
@@ -259,6 +260,7 @@ Result<> Database::State::rebuildIndexes(Connection& writer) {
 Result<std::unique_ptr<Database>> Database::open(const fs::path& file) {
   TRY(files::makeFolders(file.parent_path()));
   auto state = std::make_unique<State>(file);
+  state->otherComputers = TRY(database_file::keepOtherComputersOut(file));
   state->idleWriter.offer(TRY(state->openWithTables()));
   return std::unique_ptr<Database>(new Database(std::move(state)));
 }

@@ -1,7 +1,9 @@
 #include "bridge/database_file.h"
 
 #include <fcntl.h>
+#include <limits.h>
 #include <sqlite3.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -35,6 +37,20 @@ Result<> make(const fs::path& file) {
   auto lock = record_file::lock(file);  // for whoever is about to put another one in the place of a damaged one
   auto created = files::create(file, TRY(emptyDatabase(0)));
   return created || created.error().is(errors::exists) ? Result<>() : created;
+}
+
+Result<Descriptor> keepOtherComputersOut(const fs::path& file) {
+  const auto own = files::read("/proc/sys/kernel/random/boot_id").value_or("");  // a line
+  const auto note = file.string() + ".computer";
+  Descriptor lock(::open(note.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+  char name[HOST_NAME_MAX + 1] = "";
+  ::gethostname(name, HOST_NAME_MAX);
+  bool isFirst = ::flock(lock.number(), LOCK_EX | LOCK_NB) == 0;
+  if (isFirst && ::ftruncate(lock.number(), 0) == 0) (void)files::writeAll(lock.number(), own + name);
+  if (::flock(lock.number(), LOCK_SH) != 0) return Descriptor();
+  const auto user = files::read(note).value_or("");
+  if (user.empty() || user.starts_with(own)) return lock;
+  return fail("Pelora is still open on another computer, {}: quit it there first", user.substr(user.find('\n') + 1));
 }
 
 fs::path keptName(const fs::path& file, std::int64_t number) {

@@ -17,6 +17,10 @@ namespace pelora::database_file {
 // Makes an empty database, private to the user, unless there is one.
 Result<> make(const fs::path& file);
 
+// SQLite's log works within one computer only, and homes may lie on a server. Fails while another one has the database;
+// else that one is refused as long as the descriptor is open. Where files can't be locked there is none.
+Result<Descriptor> keepOtherComputersOut(const fs::path& file);
+
 // The name under which a damaged database is kept.
 fs::path keptName(const fs::path& file, std::int64_t number);
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -319,6 +320,20 @@ TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
   auto written = database->run({"INSERT INTO notes (text) VALUES ('a')"});
   ::setrlimit(RLIMIT_NOFILE, &before);
   EXPECT_TRUE(written) << written.error().text();
+}
+
+// A home may lie on a server, and its user be signed in twice.
+TEST_F(DatabaseTest, BelongsToOneComputerAtATime) {
+  open().reset();
+  const auto note = file.string() + ".computer";
+  ASSERT_TRUE(files::overwrite(note, "other\nroom-7"));
+  Descriptor other(::open(note.c_str(), O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(::flock(other.number(), LOCK_SH), 0);
+  EXPECT_EQ(Database::open(file).error().text(),
+            "Pelora is still open on another computer, room-7: quit it there first");
+  other.close();
+  auto first = open(), second = open();
+  EXPECT_EQ(count(*second), 0);
 }
 
 TEST_F(DatabaseTest, LeavesWhatAStartOnAFullDiskNeeds) {
