@@ -83,8 +83,9 @@ export function followWiki(told) {
     look();
   });
   listen('bridge-log', ({ payload }) => {
-    lastLine = payload.replace(/^\[[^\]]*\] [\d/]+ [\d:.]+ /, '').trim() || lastLine; // without program and time
-    if (lastLine.includes("can't find this bridge")) hidden = lastLine;
+    const line = payload.replace(/^\[[^\]]*\] [\d/]+ [\d:.]+ /, '').trim(); // without program and time
+    if (line.includes("can't find this bridge")) hidden = line;
+    if (line && !line.startsWith('warning: ')) lastLine = line; // each start has some, the one after a failure too
   });
   addEventListener('visibilitychange', look);
   look();
