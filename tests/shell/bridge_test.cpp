@@ -15,10 +15,12 @@ namespace {
 
 // Answers as the bridge does, and remembers the last request.
 struct FakeBridge {
+  Queue<int> lookedFor{10};
   std::string asked, name = "pelora-bridge";
   int status = 200;
   std::string answer = R"({"ok":true})";
   http::Server server{[this](http::Request& request, http::ResponseWriter& reply) {
+    if (request.path == "/info") lookedFor.offer(0);
     if (request.path == "/info") return http::writeJSON(reply, 200, json::Value{{"name", name}});
     asked =
         fmt::format("{} {} {} {}", request.method, request.path, request.headers.get("Authorization"), *request.body());
@@ -139,6 +141,19 @@ TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
   running->stop();
   EXPECT_EQ(bridge.asked, "POST /internal/shutdown Bearer secret {}");
   EXPECT_EQ(files::read(home.path() / "work"), "finished\n");
+}
+
+// Else two windows on one home, which some file servers can't prevent, would end each other's bridge for ever.
+TEST_F(Supervised, LeavesABridgeThatHasTakenThePlaceOfItsOwn) {
+  begin("echo ready; until [ -e ended ]; do sleep 0.01; done\n");
+  EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
+  FakeBridge other;
+  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", other.server.port()));
+  ASSERT_TRUE(files::create(home.path() / "ended", ""));
+  for (int looks = 0; looks < 2; ++looks) ASSERT_TRUE(other.lookedFor.pop(fakes::patience()));
+  EXPECT_EQ(other.asked, "");
+  other.server.closePort();
+  EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
 }
 
 TEST_F(Supervised, TakesThePlaceOfABridgeThatWasStartedByHand) {

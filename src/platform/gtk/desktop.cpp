@@ -1,5 +1,7 @@
 #include "platform/gtk/desktop.h"
 
+#include <unistd.h>
+
 #include "base/process.h"
 #include "platform/gtk/notifications.h"
 #include "platform/posix/install_update.h"
@@ -22,6 +24,15 @@ Result<> open(const std::string& target) {
 std::string activationOfThisStart() {
   auto token = environmentVariable("XDG_ACTIVATION_TOKEN");
   return token.empty() ? environmentVariable("DESKTOP_STARTUP_ID") : token;
+}
+
+// Where instances that have their data in that folder meet: on this computer alone. A home may lie on a server, where
+// others have it too, and not every server takes sockets.
+fs::path meetingPlace(const std::string& data) {
+  const fs::path local = fmt::format("/run/user/{}", ::geteuid());
+  std::error_code none;
+  if (!fs::is_directory(local, none)) return data;
+  return local / fmt::format("pelora-{:x}", fs::hash_value(data));
 }
 
 }  // namespace
@@ -52,7 +63,9 @@ bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
       urls.empty() ? onSecondLaunch(start.arguments) : openURLs(std::move(urls));
     });
   };
-  auto instance = posix::FirstInstance::claim(folders_.appData, {arguments, activationOfThisStart()}, onStart);
+  (void)files::makeFolders(folders_.appData);  // the web view would let other users read there
+  auto meeting = meetingPlace(folders_.appData);
+  auto instance = posix::FirstInstance::claim(meeting, {arguments, activationOfThisStart()}, onStart);
   if (instance && !*instance) return false;
   if (instance) instance_ = std::move(*instance);
   if (!instance) fmt::print(stderr, "[instance] {}\n", instance.error().text());  // two are better than none

@@ -77,9 +77,15 @@ void BridgeSupervisor::stop() {
 }
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
-  for (unsigned attempt = 0; !wanted.ended();) {
-    // A configuration has one daemon, and somebody may have started it by hand.
-    if (findActiveBridgePort(wanted)) (void)shutdownBridgeGracefully();
+  bool hadOne = false;
+  for (unsigned attempt = 0; !wanted.ended(); (void)wanted.sleep(restartDelay(attempt))) {
+    // A configuration has one daemon, and somebody may have started it by hand. Where it has taken the place of ours,
+    // another window did that, and serves this one, too.
+    if (findActiveBridgePort(wanted)) {
+      if (hadOne) continue;
+      (void)shutdownBridgeGracefully();
+    }
+    hadOne = true;
     endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())), 5s);  // its agents may commit
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
@@ -93,7 +99,6 @@ void BridgeSupervisor::keepRunning(const Context& wanted) {
       logf("[bridge] terminated code={}; restarting in {}ms", code ? fmt::format("Some({})", *code) : "None",
            restartDelay(attempt) / 1ms);
     }
-    (void)wanted.sleep(restartDelay(attempt));
   }
 }
 
