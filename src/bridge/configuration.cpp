@@ -72,7 +72,8 @@ Result<> Configuration::update(const std::function<void(Config&)>& change) {
 }
 
 Result<> Configuration::savePort(int port) {
-  auto saved = update([&](Config& config) { config.bridgePort = port; });
+  ownPort_ = port;
+  auto saved = update([](Config&) {});
   if (saved) return {};
   std::lock_guard onlyOne(changing_);
   auto stored = record_file::read(file_);
@@ -153,6 +154,7 @@ std::string Configuration::textToSave() const {
 void Configuration::publish(Config config) {
   std::lock_guard lock(mutex_);
   config.dataFolderInUse = dataFolderInUse_;
+  if (ownPort_ >= 0) config.bridgePort = ownPort_;
   config_ = std::make_shared<const Config>(std::move(config));
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -68,7 +69,7 @@ class Configuration {
   Result<> update(const std::function<void(Config&)>& change);
 
   // As update(), but writes into the old file when the disk or the folder takes no new one: the desktop
-  // shell finds the bridge by the port that stands there.
+  // shell finds the bridge by the port that stands there. So refresh() puts it into whatever others write.
   Result<> savePort(int port);
 
   // Takes over what others have written into the file; true when there was anything. One system call
@@ -95,6 +96,7 @@ class Configuration {
   files::ChangeCheck fileChanged_;
   std::string text_;  // of the file, when it was last taken over
 
+  std::atomic<int> ownPort_ = -1;  // none
   mutable std::mutex mutex_;
   std::string fault_, dataFolderInUse_;
   std::shared_ptr<const Config> config_;  // what that text says, and changes that couldn't be saved

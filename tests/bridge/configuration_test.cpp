@@ -214,6 +214,18 @@ TEST(Configuration, AFullDiskTakesThePortAndNothingElse) {
   EXPECT_EQ((*Configuration::load(file))->snapshot()->bridgePort, 4000);
 }
 
+TEST(Configuration, TheOwnPortStandsInWhateverOthersWrite) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  auto configuration = *Configuration::load(file);
+  ASSERT_TRUE(configuration->savePort(4000));
+  for (auto text : {R"({"bridge_port": 3})", R"({"access_token": "a"})"}) {  // from before the last start, or elsewhere
+    ASSERT_TRUE(files::replace(file, text));
+    configuration->refresh();
+    EXPECT_EQ((*Configuration::load(file))->snapshot()->bridgePort, 4000) << text;
+  }
+}
+
 TEST(Configuration, RefreshTakesOverOnlyWholeFiles) {
   fakes::Folder folder;
   auto file = folder.path() / "config.json";
