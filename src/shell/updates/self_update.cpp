@@ -1,5 +1,7 @@
 #include "shell/updates/self_update.h"
 
+#include <unistd.h>
+
 #include "http/client.h"
 #include "shell/bridge/client.h"
 #include "shell/log.h"
@@ -77,7 +79,9 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
 }
 
 void SelfUpdate::checkAtStart() {
-  if (settings_.updateEndpoint.empty()) return;
+  auto place = fs::path(platform_.desktop.folders().executableFolder).parent_path();
+  bool isForAll = ::access(place.c_str(), W_OK) != 0 && errno == EACCES;  // who has installed it updates it, too
+  if (settings_.updateEndpoint.empty() || isForAll) return;
   auto check = [this](const Context& context) { orLog("[updater] check failed", runDesktopUpdate(context, false)); };
   orLog("[updater] check failed", tasks_.start("updates", check));
 }
