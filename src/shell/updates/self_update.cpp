@@ -80,7 +80,7 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
 
 void SelfUpdate::checkAtStart() {
   auto place = fs::path(platform_.desktop.folders().executableFolder).parent_path();
-  bool isForAll = ::access(place.c_str(), W_OK) != 0 && errno == EACCES;  // who has installed it updates it, too
+  bool isForAll = ::access(place.c_str(), W_OK) != 0 && errno != ENOENT;  // who has installed it updates it, too
   if (settings_.updateEndpoint.empty() || isForAll) return;
   auto check = [this](const Context& context) { orLog("[updater] check failed", runDesktopUpdate(context, false)); };
   orLog("[updater] check failed", tasks_.start("updates", check));
