@@ -2,6 +2,7 @@
 
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -92,13 +93,6 @@ Error Context::cause() const {
 
 std::optional<Clock::time_point> Context::deadline() const { return state_->deadline; }
 
-Result<> Context::sleep(Duration time) const {
-  Waiter waiter(*this);
-  waiter.waitAtMost(time);
-  if (ended()) return fail(cause());
-  return {};
-}
-
 bool Context::awaitEnd(const Context& limit) const {
   Waiter waiter(endingWith(limit));
   while (waiter.wait()) {
@@ -166,10 +160,9 @@ class ThreadEvent {
   int descriptor_ = -1;
 };
 
-timespec timeLeft(Clock::time_point deadline) {
-  auto left = std::max(Duration::zero(), Duration(deadline - Clock::now()));
-  auto seconds = std::chrono::duration_cast<std::chrono::seconds>(left);
-  return {.tv_sec = seconds.count(), .tv_nsec = (left - seconds).count()};
+timespec partsOf(Duration time) {
+  auto seconds = std::chrono::duration_cast<std::chrono::seconds>(time);
+  return {.tv_sec = seconds.count(), .tv_nsec = (time - seconds).count()};
 }
 
 }  // namespace
@@ -189,14 +182,25 @@ Result<> Context::waitFor(std::span<pollfd> descriptors) const {
     do {
       auto until = state_->deadline;
       if (wake < 0) until = std::min(Clock::now() + 50ms, until.value_or(Clock::time_point::max()));
-      auto limit = until ? std::optional(timeLeft(*until)) : std::nullopt;
-      polled = ::ppoll(all.data(), all.size(), limit ? &*limit : nullptr, nullptr);
+      auto limit = partsOf(until ? std::max<Duration>(*until - Clock::now(), 0ns) : 0ns);
+      polled = ::ppoll(all.data(), all.size(), until ? &limit : nullptr, nullptr);
     } while (polled < 0 ? errno == EINTR : polled == 0 && !ended());
   }
   auto error = errno;
   if (woken) event.clear();
   std::copy_n(all.begin(), descriptors.size(), descriptors.begin());
   if (polled < 0) return fail(Error::ofSystem(error));
+  if (ended()) return fail(cause());
+  return {};
+}
+
+// The steady clock, by which contexts end, stands still meanwhile. Without the timer that one does.
+Result<> Context::sleep(Duration time) const {
+  pollfd timer{::timerfd_create(CLOCK_BOOTTIME, TFD_CLOEXEC), POLLIN, 0};
+  const itimerspec end{.it_interval = {}, .it_value = partsOf(time)};
+  ::timerfd_settime(timer.fd, 0, &end, nullptr);
+  (void)within(time).waitFor({&timer, 1});
+  ::close(timer.fd);
   if (ended()) return fail(cause());
   return {};
 }

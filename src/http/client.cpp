@@ -152,6 +152,7 @@ void Exchange::setUp() {
   set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));  // a connection carries one exchange at a time anyway
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   set(CURLOPT_BUFFERSIZE, 64L << 10);
+  set(CURLOPT_DNS_CACHE_TIMEOUT, 0L);  // a name leads elsewhere once one has signed in to a hotel's network, or a VPN
   set(CURLOPT_PROXY, ""), set(CURLOPT_NOPROXY, "");  // curl itself would ask the environment
   if (!request_.authorities.empty()) set(CURLOPT_CAINFO, request_.authorities.c_str());
   if (receiver_.decoded) set(CURLOPT_ACCEPT_ENCODING, "");

@@ -119,10 +119,9 @@ Room Wiki::room() {
   room.run("wiki sync", [this](const Context& context) {
     Duration pause = 3s;
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
-      auto began = Clock::now();
       sync(context, since);
-      bool isDone = isUpToDate(), brokeOff = Clock::now() - began > 10s;  // a line that was there is soon there again
-      if (!context.sleep(isDone ? 300s : brokeOff ? pause : 60s)) return;
+      bool isDone = isUpToDate();
+      if (!context.sleep(isDone ? 300s : pause)) return;  // a line that was there is soon there again
       pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
     }
   });

@@ -10,6 +10,7 @@
 #include "fakes/patience.h"
 #include "fakes/variable.h"
 #include "http/event_stream.h"
+#include "names.h"
 #include "peer.h"
 
 using testing::ElementsAre;
@@ -272,6 +273,15 @@ TEST(Client, SendsNothingOnAConnectionThatHasBeenTakenLeaveOf) {
     answered.offer(true);
     EXPECT_TRUE(left.pop(fakes::patience()));
   }
+}
+
+TEST(Client, FindsAServerWhoseNameHasLedElsewhere) {
+  Site site({{"/", answer("200 OK")}});
+  const ClientRequest request{.url = text::replaceAll(site.url(), "127.0.0.1", "hotel.test")};
+  EXPECT_FALSE(fetch(Context(), request));
+  signedInAtHotel = true;
+  auto reply = fetch(Context(), request);
+  EXPECT_TRUE(reply) << reply.error().text();
 }
 
 TEST(Client, UsesTheProxyButNotForThisMachine) {

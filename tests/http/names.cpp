@@ -16,5 +16,6 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
     slowNameAsked.notify_all();
     while (true) ::pause();
   }
+  if (host == "hotel.test" && !signedInAtHotel) return original("127.0.0.9", service, hints, result);
   return original(host.ends_with(".test") ? "127.0.0.1" : name, service, hints, result);
 }

@@ -8,4 +8,7 @@ namespace pelora::http {
 // "slow.test". Becomes true when that one is asked for.
 inline std::atomic<bool> slowNameAsked = false;
 
+// Until then "hotel.test" is another machine.
+inline std::atomic<bool> signedInAtHotel = false;
+
 }  // namespace pelora::http

@@ -39,6 +39,7 @@ std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecret
 std::string timeOfDay(Duration fromNow) {
   auto seconds = (Time::now() + fromNow).seconds();
   std::tm local{};
+  ::tzset();  // the zone may be another one by now
   ::localtime_r(&seconds, &local);
   return fmt::format("{:02}:{:02}", local.tm_hour, local.tm_min);
 }

@@ -34,12 +34,13 @@ void postTerminalResult(Bridge& bridge, const std::shared_ptr<AgentRun>& run, co
       .time = 3s};
   if (postOnce(request)) return;
   auto postAgain = [&bridge, run, request, token = callback.token, at = ended.finishedAt](const Context& context) {
+    const auto limit = context.within(1h);  // in which the computer is awake
     Result<> posted;
-    for (Duration pause = 1s; pause < 1h; pause *= 2) {
-      bool isOutdated = !context.sleep(pause) || !run->is([&](auto& record) { return record.finishedAt == at; });
-      if (isOutdated) return;
+    for (Duration pause = 1s; limit.sleep(pause); pause = std::min<Duration>(2 * pause, 5min)) {
+      if (!run->is([&](auto& record) { return record.finishedAt == at; })) return;
       if (posted = postOnce(request); posted) return;
     }
+    if (context.ended()) return;
     // Some services answer with what they were sent.
     auto why = text::replaceAll(posted.error().text(), text::trim(token), "[redacted]");
     bridge.logf("[code-agent] terminal-result callback failed run={}: {}", run->id, why);

@@ -98,6 +98,7 @@ Duration pauseIn(std::string_view error, Time now) {
                  (::strptime(named.c_str(), "%I:%M %p", &wanted) || ::strptime(named.c_str(), "%I %p", &wanted));
   if (!isNamed) return 0s;
   auto seconds = now.seconds();
+  ::tzset();  // the zone may be another one by now
   ::localtime_r(&seconds, &local);
   constexpr int day = 24 * 60;
   auto minutes = (60 * (wanted.tm_hour - local.tm_hour) + wanted.tm_min - local.tm_min + day) % day;

@@ -197,6 +197,8 @@ TEST(CLIErrors, TellWhatPassesByItself) {
     EXPECT_EQ(mayPass(withKindOfWords(Error(words))), passes) << words;
     EXPECT_EQ(pauseIn(words, now), pause) << words;
   }
+  fakes::Variable zone("TZ", "America/New_York");  // the laptop has landed there
+  EXPECT_EQ(pauseIn("resets 4pm", *Time::parse("2026-01-05T20:50:20Z")), 10min + 40s);
 }
 
 }  // namespace
