@@ -121,8 +121,10 @@ Room Wiki::room() {
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
       auto began = Clock::now();
       sync(context, since);
-      bool isDone = isUpToDate(), brokeOff = Clock::now() - began > 10s;  // a line that was there is soon there again
-      if (!context.sleep(isDone ? 300s : brokeOff ? pause : 60s)) return;
+      auto took = Clock::now() - began;
+      bool isDone = isUpToDate(), brokeOff = took > 10s;  // a line that was there is soon there again
+      // A slow line is there for others, too.
+      if (!context.sleep(isDone ? std::max<Duration>(300s, 4 * took) : brokeOff ? pause : 60s)) return;
       pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
     }
   });
