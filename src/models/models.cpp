@@ -151,7 +151,7 @@ void Models::keepWarm() {
 void Models::prewarm() {
   if (bridge_.config()->localModelsDisabled) return;
   auto model = preferredInstalledModel();
-  if (!model) return;
+  if (!model || std::uint64_t(model->sizeBytes) > totalMemoryBytes() / 2) return;  // nobody has asked for it yet
   // Should it fail, the first chat loads the model.
   (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
     auto server = chatServer(context, *model);
