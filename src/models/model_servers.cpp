@@ -16,7 +16,7 @@ namespace pelora::models {
 
 namespace {
 
-constexpr Duration longestStart = 90s;
+constexpr Duration longestStart = 10min;  // a slow disk takes minutes for a few gigabytes
 
 // Another model may have taken the place of the one that a server has loaded.
 std::array<std::int64_t, 5> identityOf(const std::string& file) {
