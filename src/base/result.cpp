@@ -1,7 +1,7 @@
 #include "base/result.h"
 
 #include <cerrno>
-#include <system_error>
+#include <cstring>
 
 #include "base/text.h"
 
@@ -26,7 +26,8 @@ const ErrorKind& kindOf(int number) {
 }  // namespace
 
 Error Error::ofSystem(int number) {
-  return Error(text::lower(std::generic_category().message(number)), kindOf(number));
+  const char* known = ::strerrordesc_np(number);  // never in the desktop's language: others look for these words
+  return Error(known ? text::lower(known) : "unknown error", kindOf(number));
 }
 
 }  // namespace pelora

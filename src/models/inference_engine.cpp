@@ -6,6 +6,7 @@
 #include <climits>
 #include <fstream>
 
+#include "base/paths.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -24,11 +25,6 @@ std::vector<fs::path> programFolders(const char* variable, std::string_view besi
   return folders;
 }
 
-bool isFile(const fs::path& path) {
-  std::error_code unreadable;
-  return fs::exists(path, unreadable) && !fs::is_directory(path, unreadable);
-}
-
 }  // namespace
 
 std::string engineFromString(std::string_view text) {
@@ -45,7 +41,7 @@ Result<fs::path> ServerProgram::path(std::string_view engine) const {
   std::vector<std::string> searched;
   for (const auto& folder : folders) {
     for (const auto& candidate : {folder / engine / name, folder / "cpu" / name, folder / name}) {
-      if (isFile(candidate)) return candidate;
+      if (fileExists(candidate)) return candidate;
     }
     searched.push_back(folder);
   }

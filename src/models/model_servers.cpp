@@ -16,7 +16,7 @@ namespace pelora::models {
 
 namespace {
 
-constexpr Duration longestStart = 90s;
+constexpr Duration longestStart = 10min;  // a slow disk takes minutes for a few gigabytes
 
 // Another model may have taken the place of the one that a server has loaded.
 std::array<std::int64_t, 5> identityOf(const std::string& file) {
@@ -26,11 +26,11 @@ std::array<std::int64_t, 5> identityOf(const std::string& file) {
           status.st_mtim.tv_nsec};
 }
 
-// Why a server has ended, from its output: the first line that is marked as an error, else all of it.
+// Why a server has ended, from its output: the first line marked as an error, else as a warning, else all of it.
 std::string lastWordsOf(const std::string& said) {
-  static const RE2 error(R"((?m)^[\d.]+ E [^:\n]*: (.+)$)");
+  static const RE2 error(R"((?m)^[\d.]+ E [^:\n]*: (.+)$)"), warning(R"((?m)^[\d.]+ W [^:\n]*: (.+)$)");
   std::string reason = text::trimmed(said);
-  RE2::PartialMatch(said, error, &reason);
+  (void)(RE2::PartialMatch(said, error, &reason) || RE2::PartialMatch(said, warning, &reason));
   return reason;
 }
 

@@ -110,10 +110,8 @@ Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& cont
 }
 
 std::string Models::editionOf(const std::string& model) {
-  for (const auto& each : listInstalled(*bridge_.config()).value_or(std::vector<Installed>())) {
-    if (each.id == model) return fmt::format("{} {} {}", model, each.sizeBytes, endOf(each.modelPath));
-  }
-  return model;
+  auto found = findInstalledModel(*bridge_.config(), model);
+  return found ? fmt::format("{} {} {}", model, found->sizeBytes, endOf(found->modelPath)) : model;
 }
 
 std::vector<std::string> Models::installedModels() {
@@ -151,7 +149,7 @@ void Models::keepWarm() {
 void Models::prewarm() {
   if (bridge_.config()->localModelsDisabled) return;
   auto model = preferredInstalledModel();
-  if (!model) return;
+  if (!model || std::uint64_t(model->sizeBytes) > totalMemoryBytes() / 2) return;  // nobody has asked for it yet
   // Should it fail, the first chat loads the model.
   (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
     auto server = chatServer(context, *model);

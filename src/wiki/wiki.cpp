@@ -119,9 +119,12 @@ Room Wiki::room() {
   room.run("wiki sync", [this](const Context& context) {
     Duration pause = 3s;
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
+      auto began = Clock::now();
       sync(context, since);
       bool isDone = isUpToDate();
-      if (!context.sleep(isDone ? 300s : pause)) return;  // a line that was there is soon there again
+      // A slow line is there for others, too, and one that was there is soon there again.
+      auto rest = std::max<Duration>(300s, 4 * (Clock::now() - began));
+      if (!context.sleep(isDone ? rest : pause)) return;
       pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
     }
   });

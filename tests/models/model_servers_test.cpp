@@ -159,6 +159,9 @@ TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {
 )";
   failed = servers.ensureRunning(patience, plan({.says = log, .exitCode = 1}, "half"));
   EXPECT_THAT(failed.error().text(), testing::EndsWith("; last stderr: error loading model: it is incomplete"));
+  constexpr auto killed = "0.00.066.013 I srv    load_model: loading\n0.00.315.304 W fit: too little memory\n";
+  failed = servers.ensureRunning(patience, plan({.says = killed, .exitCode = 1}, "large"));
+  EXPECT_THAT(failed.error().text(), testing::EndsWith("; last stderr: too little memory"));
 
   auto missing = kind;
   missing.program = [] { return ServerProgram{"no-such-server", {"/missing"}, "build it"}; };

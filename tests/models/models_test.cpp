@@ -119,6 +119,13 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   while (models.isLoaded("chat") && patience.sleep(1ms)) {
   }
   EXPECT_FALSE(models.isLoaded("chat")) << "it takes much memory";
+
+  auto started = fakes::logOfServer(fileOf("chat.gguf"));
+  fs::resize_file(fileOf("chat.gguf"), totalMemoryBytes());
+  EXPECT_EQ(call("PUT", "enabled", R"({"enabled":true})").status, 200);
+  EXPECT_EQ(call("POST", "keepalive").status, 200);
+  bridge->tasks().stop();  // after what that has begun
+  EXPECT_EQ(fakes::logOfServer(fileOf("chat.gguf")), started) << "it would take all memory, and nobody has asked for it";
 }
 
 TEST_F(ModelsTest, OneModelForChatsIsLoadedAtATime) {

@@ -348,7 +348,8 @@ const tests = {
     main.press('f');
     main.write('text', 'f');
     const late = [...'or'].map((key) => new main.KeyboardEvent('keydown', { key, bubbles: true }));
-    main.document.querySelector('[href="/documents/2"]').click();
+    const link = main.document.querySelector('[href="/documents/2"]');
+    link.dispatchEvent(new main.MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
     for (const event of late) {
       main.document.activeElement.dispatchEvent(event);
       main.write('text', main.text.value + event.key);
@@ -357,6 +358,11 @@ const tests = {
     await new Promise((passed) => setTimeout(passed, 5));
     main.press('PageDown'); // pressed after it
     equal(main.location.pathname, '/documents/2');
+
+    main.query.focus();
+    main.press('ArrowDown');
+    main.document.querySelector('[href="/documents/1"]').click(); // by Enter, which comes in its turn
+    equal(main.location.pathname, '/documents/1');
   },
 
   async 'What is taken back in one draft never comes into another'() {

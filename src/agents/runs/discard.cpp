@@ -21,8 +21,7 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
-constexpr auto timeUnused = 28 * 24h;              // after which a conversation can do without its worktree
-constexpr auto timeOfPackages = 24h;               // and without the packages there
+constexpr Duration timeOfPackages = 24h;           // after which a conversation can do without them
 
 // Tools make some folders read-only. What is left when the context ends goes after the next start.
 void deleteFolder(const Context& context, const fs::path& folder) {
@@ -172,7 +171,7 @@ void forgetOldRuns(const Context& context, RunRegistry& runs) {
     auto run = isOld(record) ? runs.get(record.id) : nullptr;
     if (!run || (isLast && (isThread || dirExists(record.worktreeDir)))) continue;
     auto held = run->lifecycle.take(context);
-    if (held && run->is(isOld)) runs.remove(run->id);
+    if (held && isOld(run->record())) runs.remove(run->id);
   }
 }
 
@@ -207,7 +206,8 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   return {};
 }
 
-void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree) {
+void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree,
+                  Duration age) {
   if (!isOwnWorktree(*bridge.config(), worktree) || !dirExists(worktree)) return;
   const bool isThreads = worktree.filename().string().starts_with("thread-");
   auto run = runs.lastIn(worktree);
@@ -217,16 +217,16 @@ void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& run
   auto held = run->lifecycle.take(context);
   const auto record = run->record();
   const auto unused = Time::now() - record.finishedAt;
-  if (!held || (isThreads && unused < timeOfPackages)) return;
+  if (!held || (isThreads && unused < std::min(timeOfPackages, age))) return;
   auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!locked || isInUse(runs, worktree)) return;
-  bool isOver = isThreads ? unused > timeUnused : record.id.empty() || isOld(record);
+  bool isOver = isThreads ? unused > 2 * age : record.id.empty() || isOld(record, age);
   if (isOver && removeOldWorktree(bridge, context, record)) return;
   removePackages(bridge, context, record);
   removeSubmodules(bridge, context, record);
 }
 
-void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {
+void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs, Duration age) {
   std::error_code unreadable;
   const fs::directory_iterator folder(worktreesFolder(*bridge.config()), unreadable);
   const std::vector<fs::path> paths(begin(folder), end(folder));
@@ -234,7 +234,7 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     if (context.ended()) return;
     auto name = path.filename().string();
     if (name.starts_with(removed)) deleteFolder(context, path);
-    if (name.starts_with("run-") || name.starts_with("thread-")) removeUnused(bridge, context, runs, path);
+    if (name.starts_with("run-") || name.starts_with("thread-")) removeUnused(bridge, context, runs, path, age);
   }
   forgetOldRuns(context, runs);
   for (const auto& path : paths) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/runs/run_registry.h"
+#include "agents/runs/run_manifests.h"
 #include "bridge/bridge.h"
 #include "bridge/room.h"
 
@@ -15,12 +15,13 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
 
 // Removes what nobody needs any more in a worktree, counted from the last run there. Packages take most of its space,
 // and the next turn gets them again: they go at once, those of a conversation after a day. The worktree itself goes
-// after two weeks, that of a conversation after four, unless something there isn't committed.
-void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree);
+// at that age, that of a conversation at twice the age, unless something there isn't committed.
+void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree,
+                  Duration age = timeInSight);
 
-// Called after the start and once a day: the same for all worktrees. Then forgets runs that ended more than two weeks
-// ago and have none, except for each conversation's last turn.
-void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs);
+// Called after the start, once a day, and when a run needs room: the same for all worktrees. Then forgets runs that
+// ended more than two weeks ago and have none, except for each conversation's last turn.
+void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs, Duration age = timeInSight);
 
 // Answers `/code-agent/discard`.
 void addDiscardRoute(Room& room, Bridge& bridge, RunRegistry& runs);

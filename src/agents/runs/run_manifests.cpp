@@ -11,7 +11,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::size_t largestManifest = 64 << 20;  // reports of builds are long
-constexpr auto timeInSight = 14 * 24h;
 
 // What the next process needs to know of a run.
 struct Manifest {
@@ -115,9 +114,9 @@ std::uint64_t runIDNumber(std::string_view id) {
   return number < mostInPages ? number : 0;
 }
 
-bool isOld(const RunRecord& run) {
+bool isOld(const RunRecord& run, Duration age) {
   bool isWaiting = run.localLoopPaused && run.state == RunState::stopped;
-  return !isWaiting && run.finishedAt && Time::now() - run.finishedAt > timeInSight;
+  return !isWaiting && run.finishedAt && Time::now() - run.finishedAt > age;
 }
 
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {

@@ -16,8 +16,10 @@ void forgetManifest(const Config& config, const RunRecord& run);
 // The number in "run-7"; 0 for anything else.
 std::uint64_t runIDNumber(std::string_view id);
 
-// Whether it finished more than two weeks ago, and nobody has yet to decide how it goes on.
-bool isOld(const RunRecord& run);
+inline constexpr Duration timeInSight = 14 * 24h;
+
+// Whether it finished longer ago, and nobody has yet to decide how it goes on.
+bool isOld(const RunRecord& run, Duration age = timeInSight);
 
 // Registers the runs of earlier processes.
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs);

@@ -64,7 +64,7 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
 
 Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
                      const std::string& start) {
-  std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
+  std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add", "--quiet"};  // one a core
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
     auto holder = folderOfBranch(config, context, run);
@@ -78,7 +78,9 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   } else {
     arguments.insert(arguments.end(), {"--no-track", "-b", run.branch, place, start});
   }
-  TRY_IN("git worktree add", gitAnswer(context, run.workspace, std::move(arguments)));
+  // Git doesn't say why it can't write.
+  auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of the disk free" : "git worktree add";
+  TRY_IN(step, gitAnswer(context, run.workspace, std::move(arguments)));
   hideHooks(context, run.workspace, place);
   return {};
 }
@@ -127,14 +129,17 @@ void removeNewBranch(const Context& context, const RunRecord& run, const std::st
 // Checks out the last commit. False if there is none.
 Result<bool> restoreFiles(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
-  TRY_IN("restore worktree", gitAnswer(uninterrupted(context), worktree,
-                                       {"-c", "checkout.workers=0", "reset", "--hard", "--no-recurse-submodules"}));
+  TRY_IN("restore worktree",
+         gitAnswer(uninterrupted(context), worktree,
+                   {"-c", "checkout.workers=0", "reset", "--quiet", "--hard", "--no-recurse-submodules"}));
   return true;
 }
 
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+
+bool hasLittleRoom(const Config& config) { return files::freeDiskBytesAt(config.dataFolder()) < (1 << 30); }
 
 bool isOwnWorktree(const Config& config, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(config);

@@ -14,6 +14,9 @@ using ReportProgress = std::function<void(const std::string& step)>;
 
 fs::path worktreesFolder(const Config& config);
 
+// Whether a clone, a worktree and what is built there may soon fill the disk.
+bool hasLittleRoom(const Config& config);
+
 // Whether the folder is one of them, rather than the user's checkout or a clone.
 bool isOwnWorktree(const Config& config, const fs::path& folder);
 

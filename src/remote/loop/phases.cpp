@@ -8,6 +8,7 @@
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_patch.h"
+#include "agents/worktrees/worktrees.h"
 #include "remote/loop/work_branch.h"
 #include "runtime/plain_completion.h"
 
@@ -16,7 +17,6 @@ namespace pelora::remote {
 namespace {
 
 constexpr std::int64_t usualIterations = 5, usualSeconds = 1800;
-constexpr std::uint64_t leastRoom = 1 << 30;  // on the disk, for a clone, a worktree and what is built there
 
 bool isOf(const agents::RunRecord& record, const Account& account, std::uint64_t tenant, std::uint64_t run) {
   return record.account == account && record.localLoopTenantID == tenant && record.localLoopRunID == run;
@@ -71,7 +71,7 @@ Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::R
 
 std::vector<std::string> Phases::localLoopEngines(const Context& context) {
   static FailureLog log("[local-loop] offer to work");
-  bool hasRoom = files::freeDiskBytesAt(bridge_.config()->dataFolder()) >= leastRoom;
+  bool hasRoom = !agents::hasLittleRoom(*bridge_.config());
   log.note(hasRoom ? Result<>() : fail("less than 1 GiB of the disk is free"));
   std::vector<std::string> engines;
   if (!hasRoom) return engines;

@@ -180,6 +180,12 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   EXPECT_EQ(kept, "run-5");
   EXPECT_THAT(user.git({"branch", "--list", "work-*"}), HasSubstr("work-run-1"));
   EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
+
+  removeOldWorktrees(*user.bridge, user.patience, runs, 14 * 24h);
+  EXPECT_TRUE(fs::exists(worktrees / "run-3"));
+  removeOldWorktrees(*user.bridge, user.patience, runs, 10min);  // the disk is nearly full
+  EXPECT_FALSE(fs::exists(worktrees / "run-3"));
+  EXPECT_TRUE(fs::exists(worktrees / "run-2/notes"));
 }
 
 // They take most of the room.

@@ -18,7 +18,7 @@ addEventListener('mousedown', (event) => {
 
 addEventListener('click', async (event) => {
   const { target, detail, timeStamp } = event;
-  if (!isWriting() || !target.closest('a, button')) return;
+  if (!detail || !isWriting() || !target.closest('a, button')) return; // Enter comes in its turn
   event.preventDefault();
   event.stopImmediatePropagation();
   clicked = timeStamp;
