@@ -19,13 +19,10 @@ namespace {
 constexpr const char* markName = "PELORA_AGENT_PROCESS";
 
 // Goes before the number of a process: in a container on this machine, another one may have the same.
-const std::string& numberSpace() {
-  static const auto space = [] {
-    struct stat status {};
-    (void)::stat("/proc/self/ns/pid", &status);
-    return fmt::format("{}:", status.st_ino);
-  }();
-  return space;
+std::string numberSpace() {
+  struct stat space {};
+  (void)::stat("/proc/self/ns/pid", &space);
+  return fmt::format("{}:", space.st_ino);
 }
 
 std::string newMark() {
@@ -88,7 +85,7 @@ void endProcessesWith(const Check& isMeant, pid_t spared = 0, Duration patience 
 // "PELORA_AGENT_PROCESS=4026531836:4711-2", when there is no process 4711 any more. A killed one keeps its number until
 // its parent looks after it.
 bool isOfKilledProcess(std::string_view variable) {
-  auto prefix = fmt::format("{}={}", markName, numberSpace());
+  static const auto prefix = fmt::format("{}={}", markName, numberSpace());
   if (!variable.starts_with(prefix)) return false;
   variable.remove_prefix(prefix.size());
   auto owner = text::toNumber<pid_t>(variable.substr(0, variable.find('-')));

@@ -43,8 +43,7 @@ std::string userShell() {
   auto shell = text::trimmed(environmentVariable("SHELL"));
   if (!shell.empty() && shell != "/bin/sh") return shell;
   static const auto* user = ::getpwuid(::getuid());
-  static const std::string own = user ? user->pw_shell : "";
-  return own.empty() ? "/bin/sh" : own;
+  return user ? user->pw_shell : "/bin/sh";
 }
 
 LoginShell::LoginShell(const Context& life, Times times)
