@@ -1,6 +1,7 @@
 #include "base/stray_processes.h"
 
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -17,9 +18,16 @@ namespace {
 
 constexpr const char* markName = "PELORA_AGENT_PROCESS";
 
+// Goes before the number of a process: in a container on this machine, another one may have the same.
+std::string numberSpace() {
+  struct stat space {};
+  (void)::stat("/proc/self/ns/pid", &space);
+  return fmt::format("{}:", space.st_ino);
+}
+
 std::string newMark() {
   static std::atomic<int> last = 0;
-  return fmt::format("{}-{}", ::getpid(), ++last);
+  return fmt::format("{}{}-{}", numberSpace(), ::getpid(), ++last);
 }
 
 using Check = std::function<bool(std::string_view variable)>;
@@ -74,10 +82,10 @@ void endProcessesWith(const Check& isMeant, pid_t spared = 0, Duration patience 
   }
 }
 
-// "PELORA_AGENT_PROCESS=4711-2", when there is no process 4711 any more. A killed one keeps its number until its parent
-// looks after it.
+// "PELORA_AGENT_PROCESS=4026531836:4711-2", when there is no process 4711 any more. A killed one keeps its number until
+// its parent looks after it.
 bool isOfKilledProcess(std::string_view variable) {
-  auto prefix = std::string(markName) + "=";
+  static const auto prefix = fmt::format("{}={}", markName, numberSpace());
   if (!variable.starts_with(prefix)) return false;
   variable.remove_prefix(prefix.size());
   auto owner = text::toNumber<pid_t>(variable.substr(0, variable.find('-')));
@@ -103,7 +111,7 @@ Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note) {
       for file in $found; do process=${file%/environ}; kill -$signal "${process#/proc/}"; done
       [ $signal = KILL ] || sleep 1
     done)";
-  auto mark = fmt::format("{}={}", markName, ::getpid());
+  auto mark = fmt::format("{}={}{}", markName, numberSpace(), ::getpid());
   // The variables for other programs take a while to be found, and a daemon begins with this.
   return Child::start({.program = "sh",
                        .arguments = {"-c", script, std::move(mark), note},

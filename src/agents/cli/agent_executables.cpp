@@ -10,7 +10,7 @@ namespace {
 Command commandOf(const Launcher& launcher, const ManagedExecutable& executable, std::string program,
                   std::vector<std::string> arguments, const fs::path& folder) {
   auto environment = launcher.cliChildEnv(executable.program);
-  refuseHiddenRepositories(environment);
+  setUpGit(environment);
   for (const auto& [name, value] : executable.variables) environment.set(name, value);
   return {.program = std::move(program),
           .arguments = std::move(arguments),

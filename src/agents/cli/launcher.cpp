@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/access/agent_facts.h"
+#include "agents/repositories/git_command.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "runtime/protocol/version_range.h"
@@ -71,10 +72,11 @@ std::string whereItWasLookedFor(const std::string& program) {
 
 }  // namespace
 
-void refuseHiddenRepositories(Environment& environment) {
+void setUpGit(Environment& environment) {
   constexpr auto name = "GIT_CONFIG_PARAMETERS";  // what "git -c" sets
   auto settings = environment.get(name);
-  environment.set(name, settings + (settings.empty() ? "" : " ") + "'safe.bareRepository=explicit'");
+  for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
+  environment.set(name, settings);
 }
 
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
@@ -132,7 +134,7 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
   Command command{.program = program.empty() ? factsOf(agent).program : program.string(),
                   .arguments = arguments,
                   .environment = cliChildEnv(program, extra)};
-  refuseHiddenRepositories(*command.environment);
+  setUpGit(*command.environment);
   return command;
 }
 

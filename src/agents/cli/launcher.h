@@ -78,9 +78,9 @@ class Launcher {
   std::set<std::string> working_;  // programs named by the user that have been seen to work
 };
 
-// For agents, who look around everywhere: files of a repository can pass for another one, whose settings name programs.
-// Their git takes none that isn't in a folder ".git".
-void refuseHiddenRepositories(Environment& environment);
+// Gives an agent's git the `gitSettings`. Agents look around everywhere, and files of a repository can pass for another
+// one, whose settings name programs.
+void setUpGit(Environment& environment);
 
 // The program that the user has named for this agent; empty when there is none.
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent);

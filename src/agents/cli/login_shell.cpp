@@ -1,5 +1,8 @@
 #include "agents/cli/login_shell.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include "base/text.h"
 #include "bridge/bundled_tools.h"
 
@@ -35,9 +38,12 @@ Result<Variables> askShell(const Context& context) {
 
 }  // namespace
 
+// What cron starts is told /bin/sh, whatever the user's own is.
 std::string userShell() {
   auto shell = text::trimmed(environmentVariable("SHELL"));
-  return shell.empty() ? "/bin/sh" : shell;
+  if (!shell.empty() && shell != "/bin/sh") return shell;
+  static const auto* user = ::getpwuid(::getuid());
+  return user ? user->pw_shell : "/bin/sh";
 }
 
 LoginShell::LoginShell(const Context& life, Times times)

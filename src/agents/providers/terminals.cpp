@@ -36,8 +36,7 @@ void writeTerminalText(http::WebSocket& page, const auto& message) {
 
 Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const fs::path& program,
                                                 const fs::path& folder, OutputHandler output) {
-  auto shell = text::trimmed(environmentVariable("SHELL"));
-  Command command{.program = shell.empty() ? "/bin/bash" : shell, .arguments = {"-il"}, .folder = folder};
+  Command command{.program = userShell(), .arguments = {"-il"}, .folder = folder};
   command.environment =
       launcher.cliChildEnv(program, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
   command.terminal = firstSize;

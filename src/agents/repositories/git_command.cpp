@@ -84,8 +84,8 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
   auto guards = guardsOf(name);
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
   // Without the last one, a file "Größe" would be "Gr\303\266\303\237e" in patches.
-  arguments.insert(arguments.begin(),
-                   {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false", "-c", "core.quotePath=false"});
+  arguments.insert(arguments.begin(), {"-c", "core.fsmonitor=false", "-c", "core.quotePath=false"});
+  for (const auto* setting : gitSettings) arguments.insert(arguments.begin(), {"-c", setting});
   bool hasNoHooks = !text::isOneOf(name, {"push", "config"});  // the second would take this for the user's setting
   if (hasNoHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
   arguments.insert(arguments.begin(), folder.settings.begin(), folder.settings.end());

@@ -13,6 +13,11 @@
 // "rev-list", "for-each-ref" and "cat-file" are safe.
 namespace pelora::agents {
 
+// For git here and in the agents' hands. It takes no folder for a repository that isn't named ".git". And branches and
+// what they name are on the disk at once: one that a power cut has left empty would keep git from fetching ever again.
+inline constexpr auto gitSettings = {"safe.bareRepository=explicit", "core.fsync=loose-object,reference",
+                                     "core.fsyncMethod=batch"};
+
 // Runs git in `folder`. `overrides` replace variables of this process, whose names may differ in case.
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
+#include <unistd.h>
 
 #include "agents/access/agent_facts.h"
 #include "agents/cli/agent_executables.h"
@@ -27,6 +29,11 @@ TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
 
   program("path/cursor-agent", "");
   EXPECT_EQ(found("cursor"), cursor) << "the one that the user gets in a terminal";
+}
+
+TEST(UserShell, IsTheAccountsOwnWhereCronTellsAnother) {
+  fakes::Variable told{"SHELL", "/bin/sh"};
+  EXPECT_EQ(userShell(), ::getpwuid(::getuid())->pw_shell);
 }
 
 TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {

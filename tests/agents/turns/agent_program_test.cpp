@@ -136,21 +136,25 @@ TEST_F(AgentProgramTest, LetsGitTakeItsLocksAwayWhenItIsStopped) {
 }
 
 TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
-  auto start = [](pid_t bridge) {
+  const auto [name, ours] = ProcessMark().variable();
+  const auto space = ours.substr(0, ours.find(':') + 1);
+  auto start = [&name = name](std::string_view space, pid_t bridge) {
     Command sleeping{.program = "sleep", .arguments = {"600"}, .environment = Environment::ofThisProcess()};
-    sleeping.environment->set("PELORA_AGENT_PROCESS", fmt::format("{}-1", bridge));
+    sleeping.environment->set(name, fmt::format("{}{}-1", space, bridge));
     return fakes::need(Child::start(sleeping, {}));
   };
   auto dead = ::fork();
   if (dead == 0) ::_exit(0);
   siginfo_t ended;
   ::waitid(P_PID, id_t(dead), &ended, WEXITED | WNOWAIT);  // its parent is yet to look after it
-  auto killed = start(INT_MAX), justKilled = start(dead), current = start(::getpid());
+  auto killed = start(space, INT_MAX), justKilled = start(space, dead), current = start(space, ::getpid());
+  auto inContainer = start("1:", INT_MAX);  // where that number may live
   endLeftProcesses();
   ::waitpid(dead, nullptr, 0);
   EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGTERM);
   EXPECT_EQ(fakes::need(justKilled->wait(machine.patience)).signal, SIGTERM);
   EXPECT_FALSE(current->wait(Context().within(0s)));
+  EXPECT_FALSE(inContainer->wait(Context().within(0s)));
 }
 
 TEST_F(AgentProgramTest, EndsWithABridgeThatIsKilled) {
