@@ -24,9 +24,11 @@ constexpr std::string_view removed = ".removed-";  // begins the names of folder
 constexpr auto timeUnused = 28 * 24h;              // after which a conversation can do without its worktree
 constexpr auto timeOfPackages = 24h;               // and without the packages there
 
-// Tools make some folders read-only. What is left when the context ends goes after the next start.
+// Tools make some folders read-only, and containers write as other users. What is left when the context ends goes after
+// the next start.
 void deleteFolder(const Context& context, const fs::path& folder) {
-  constexpr auto script = R"(rm -rf "$0" 2>/dev/null || { find "$0" -type d -exec chmod u+rwx {} \;; rm -rf "$0"; })";
+  constexpr auto script = R"({ rm -rf "$0" || { find "$0" -type d -exec chmod u+rwx {} \;; rm -rf "$0"; }
+    } 2>/dev/null || podman unshare rm -rf "$0")";
   auto deleted = run(context, {.program = "sh", .arguments = {"-c", script, folder}});
   orLog(context, "delete " + folder.string(), deleted.succeeded());
 }
