@@ -68,12 +68,13 @@ Environment Environment::inherited() {
 
 Environment Environment::ofThisProcess() {
   auto environment = inherited();
-  for (auto& [name, value] : alsoAsked()()) environment.set(name, value);  // before the lock, as it asks for others
+  auto more = alsoAsked()();  // before the lock, as it asks for others
   std::lock_guard lock(ofShell().mutex);
-  auto added = ofShell().variables;
-  auto path = searchPath(added["PATH"] + ":" + environment.get("PATH"));
-  if (!path.empty()) environment.set("PATH", std::move(path));
-  environment.variables_.merge(added);
+  auto shells = ofShell().variables;
+  shells["PATH"] = searchPath(shells["PATH"] + ":" + environment.get("PATH"));
+  for (auto* counts : {&shells, &more}) {
+    for (const auto& [name, value] : *counts) environment.set(name, value);
+  }
   return environment;
 }
 

@@ -27,8 +27,8 @@ class Environment {
   // With those of complete() and what alsoSet() adds.
   static Environment ofThisProcess();
 
-  // What the user's own shell has counts from now on, as whoever was started from a menu knows only little: programs
-  // are found on its PATH first, and its other variables are taken where this process has none. Any thread may call.
+  // What the user's own shell has counts from now on: whoever was started from a menu knows only little, or another
+  // SSH agent. The shell must have inherited this process's variables. Any thread may call.
   static void complete(Variables ofShell);
 
   // Asked for more variables at each start of a program: some change while this process runs. Before the first.

@@ -55,6 +55,13 @@ bool startedWith(const Check& isMeant, pid_t pid) {
   return std::any_of(variables.begin(), variables.end(), isMeant);
 }
 
+// Whether the process belongs to a container engine without root rights: only there, a process knows several ranges of
+// users. All containers of the user share the engine's network, whoever has started it.
+bool isOfContainers(pid_t pid) {
+  auto ranges = files::read(fmt::format("/proc/{}/uid_map", pid)).value_or("");
+  return std::count(ranges.begin(), ranges.end(), '\n') > 1;
+}
+
 // Sends it to all but those that belong to `spared`, if that isn't 0. Each that got it is handed to `sent`.
 void signalAllStartedWith(const Check& isMeant, pid_t spared, int signal, const std::function<void(Descriptor)>& sent) {
   std::error_code unreadable;
@@ -63,7 +70,7 @@ void signalAllStartedWith(const Check& isMeant, pid_t spared, int signal, const 
     if (!pid || *pid == ::getpid()) continue;
     // Held while its environment is read, so that nobody else can have got its number.
     Descriptor process(int(::syscall(SYS_pidfd_open, *pid, 0)));
-    if (!process || !startedWith(isMeant, *pid) || belongsTo(spared, *pid)) continue;
+    if (!process || !startedWith(isMeant, *pid) || belongsTo(spared, *pid) || isOfContainers(*pid)) continue;
     if (::syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0) == 0) sent(std::move(process));
   }
 }
@@ -108,7 +115,10 @@ Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note) {
     for signal in TERM KILL KILL KILL KILL KILL KILL KILL KILL KILL KILL; do
       found=$(grep -lsz "^$0-" /proc/[0-9]*/environ)
       [ "$found" ] || exit
-      for file in $found; do process=${file%/environ}; kill -$signal "${process#/proc/}"; done
+      for file in $found; do
+        process=${file%/environ}
+        [ $(grep -c . "$process/uid_map") -gt 1 ] || kill -$signal "${process#/proc/}"
+      done
       [ $signal = KILL ] || sleep 1
     done)";
   auto mark = fmt::format("{}={}{}", markName, numberSpace(), ::getpid());

@@ -88,7 +88,7 @@ Result<> BuildWorker::setUp() {
     run.plannerReasoningEffort = request_.planner.reasoningEffort;
   });
   tellPlanner();
-  TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
+  lacks_ = TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
   auto run = run_->record();
   project_ = projectFolderOf(context_, run);
   criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
@@ -162,7 +162,7 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
                                      .inputs = inputs_,
                                      .credentials = run_->credentials(),
                                      .folder = project_,
-                                     .prompt = task,
+                                     .prompt = task + lacks_,
                                      .generation = generation_,
                                      .output = emit_,
                                      .once = true,

@@ -79,6 +79,7 @@ class BuildWorker : AutoBuildDeps {
   std::set<std::string> warned_;
   bool hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
+  std::string lacks_;                 // what of the user's isn't in the worktree, for its agent
   std::string trouble_;               // what the present step waits for, or has waited for
 };
 

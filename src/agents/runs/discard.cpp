@@ -1,5 +1,8 @@
 #include "agents/runs/discard.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
@@ -23,9 +26,11 @@ namespace {
 constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
 constexpr Duration timeOfPackages = 24h;           // after which a conversation can do without them
 
-// Tools make some folders read-only. What is left when the context ends goes after the next start.
+// Tools make some folders read-only, and containers write as other users. What is left when the context ends goes after
+// the next start.
 void deleteFolder(const Context& context, const fs::path& folder) {
-  constexpr auto script = R"(rm -rf "$0" 2>/dev/null || { find "$0" -type d -exec chmod u+rwx {} \;; rm -rf "$0"; })";
+  constexpr auto script = R"({ rm -rf "$0" || { find "$0" -type d -exec chmod u+rwx {} \;; rm -rf "$0"; }
+    } 2>/dev/null || podman unshare rm -rf "$0")";
   auto deleted = run(context, {.program = "sh", .arguments = {"-c", script, folder}});
   orLog(context, "delete " + folder.string(), deleted.succeeded());
 }
@@ -61,7 +66,8 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
 }
 
 void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
-  auto packages = packagesIn(context, run);
+  if (!isWorktree(context, run, run.worktreeDir)) return;
+  const auto packages = ignoredDepsOf(context, run.worktreeDir).folders;
   // An agent of a conversation may have installed other packages than the checkout has. Copies wouldn't bring them
   // back, and its sandbox may have no network.
   bool hasOwn =
@@ -87,7 +93,7 @@ void removeSubmodules(Bridge& bridge, const Context& context, const RunRecord& r
   const auto modules = submodulesIn(context, worktree);
   auto hasOwnFiles = [&](const fs::path& module) {
     auto ignored = ignoredWorkIn(context, worktree / module);
-    bool hasPackages = !dependenciesIn(worktree / module).empty();  // nobody would bring them back
+    bool hasPackages = !ignoredDepsOf(context, worktree / module).folders.empty();  // nobody would bring them back
     return !ignored || !ignored->empty() || hasPackages || leadsOut(worktree, module);
   };
   if (std::ranges::any_of(modules, hasOwnFiles)) return;
@@ -101,14 +107,31 @@ void removeSubmodules(Bridge& bridge, const Context& context, const RunRecord& r
   }
 }
 
+// Whether all there is a copy of the user's own, or was written by a container, such as a database.
+bool isNoWork(const fs::path& path, const fs::path& users) {
+  struct stat own {
+  }, original{};
+  if (::lstat(path.c_str(), &own) != 0 || own.st_uid != ::getuid()) return true;
+  if (S_ISDIR(own.st_mode)) {
+    std::error_code unreadable;
+    const fs::directory_iterator entries(path, unreadable);
+    return std::all_of(begin(entries), end(entries),
+                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename()); });
+  }
+  return ::lstat(users.c_str(), &original) == 0 && own.st_size == original.st_size &&
+         own.st_mtim.tv_sec == original.st_mtim.tv_sec && own.st_mtim.tv_nsec == original.st_mtim.tv_nsec;
+}
+
 // Files that git ignores, such as settings or a table that the agent has made, may be the very result of a run.
-Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path& worktree) {
+Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir, checkout = checkoutOf(context, run.workspace);
   auto lost = worktreesFolder(*bridge.config()) / "lost";
   auto kept = lost / fmt::format("{}-{}", worktree.filename().string(), randomHex(4));
   auto files = TRY(ignoredWorkIn(context, worktree));
   for (const auto& module : submodulesIn(context, worktree)) {
     for (const auto& file : TRY(ignoredWorkIn(context, worktree / module))) files.push_back(module / file);
   }
+  std::erase_if(files, [&](const auto& file) { return isNoWork(worktree / file, checkout / file); });
   for (const auto& file : files) {
     TRY(files::makeFolders((kept / file).parent_path(), 0755));
     std::error_code failed;
@@ -127,7 +150,7 @@ bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& 
   Result<> gone;
   if (!isDelivered && isWorktree(context, run, worktree)) {
     if (!isCommitted(*bridge.config(), context, run)) return false;
-    gone = keepIgnoredWork(bridge, context, worktree);
+    gone = keepIgnoredWork(bridge, context, run);
   } else if (!isDelivered && !fs::is_empty(worktree, unreadable)) {
     return false;
   }

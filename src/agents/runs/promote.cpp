@@ -83,6 +83,19 @@ std::string ghPRCreate(const Config& config, const Context& context, const RunRe
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
 
+// The repository's page. SSH may know its server by another name and port, so what that says of the new branch counts.
+std::string pageOf(const std::string& origin, std::string_view branch, const std::string& said) {
+  constexpr std::size_t longestScheme = 8;  // "https://"
+  const auto page = remoteWebURL(origin), words = text::onOneLine(said);
+  const auto path = page.find('/', longestScheme);
+  for (auto word : text::split(words, " ")) {
+    bool isOfBranch = word.starts_with("http") && word.find(branch.substr(branch.rfind('/') + 1)) != word.npos;
+    if (isOfBranch && path != page.npos)
+      return fmt::format("{}{}", word.substr(0, word.find('/', longestScheme)), page.substr(path));
+  }
+  return page;
+}
+
 // Commits the rest of the run's work: a discard after the push would delete it.
 Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
   auto record = run.record();
@@ -164,7 +177,8 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
                      .branch = run.branch,
                      .prURL = ghPRCreate(*bridge.config(), context, run, base),
                      .warning = std::move(warning)};
-  if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), base, run.branch);
+  if (reply.prURL.empty())
+    reply.compareURL = compareURL(pageOf(*origin, run.branch, gitWords(pushed)), base, run.branch);
   return reply;
 }
 

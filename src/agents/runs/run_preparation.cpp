@@ -67,20 +67,27 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
   return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }
 
-Result<> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
-                       const ReportProgress& report) {
+// Returns what the agent has to know of what isn't there.
+Result<std::string> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
+                                  const ReportProgress& report) {
+  std::string lacks;
   auto tell = [&](std::string_view what, const std::vector<fs::path>& missing) {
+    constexpr std::size_t most = 10;
     if (missing.empty() || context.ended()) return;
-    report(fmt::format("{}: {}", what, text::join({missing.begin(), missing.end()}, ", ")));
+    const std::vector<std::string> named(missing.begin(), missing.begin() + std::min(missing.size(), most));
+    auto told = fmt::format("{}: {}{}", what, text::join(named, ", "), missing.size() > most ? ", …" : "");
+    report(told);
+    lacks += "\n\n" + told;
   };
   if (!worksInCheckout(run)) {
     tell("These submodules aren't checked out, as your checkout lacks the commit or the disk is nearly full",
          checkOutSubmodules(context, checkoutOf(context, run.workspace), run.worktreeDir));
   }
-  tell("The disk is nearly full, so these packages weren't copied",
+  tell("These ignored files of your checkout aren't in the worktree, as they are large or the disk is nearly full",
        copyIgnoredDeps(context, packages.users, run.worktreeDir));
   if (context.ended()) return fail(context.cause());
-  return packages.areOld ? installDependencies(context, run, report) : Result<>();
+  if (packages.areOld) TRY(installDependencies(context, run, report));
+  return lacks;
 }
 
 // The worktree was deleted after the run's last turn. Its branch is still there.
@@ -94,7 +101,8 @@ Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord
   return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
 }
 
-Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const ReportProgress& report) {
+Result<std::string> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run,
+                                     const ReportProgress& report) {
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (!isOwn) TRY(validateWorkspace(run.worktreeDir));
   noteReferences(*bridge.config(), context, run);
@@ -104,7 +112,7 @@ Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecor
     report(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
                          : fmt::format("Continuing isolated worktree on branch {}", run.branch));
   }
-  if (!isOwn) return {};
+  if (!isOwn) return std::string();
   return bringPackages(context, run, packagesFor(context, run, run.branch), report);  // removed after each turn
 }
 
@@ -114,7 +122,8 @@ std::ptrdiff_t changesOfTheUser(const Context& context, const fs::path& workspac
   return changes.empty() ? 0 : 1 + std::count(changes.begin(), changes.end(), '\n');
 }
 
-Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const ReportProgress& report) {
+Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun,
+                                  const ReportProgress& report) {
   auto run = agentRun.record();
   bool isThread = isThreadTurn(run);
   report(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
@@ -145,12 +154,12 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
 
 }  // namespace
 
-Result<> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
-  return worksInCheckout(run) ? Result<>()
+Result<std::string> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
+  return worksInCheckout(run) ? std::string()
                               : bringPackages(context, run, {ignoredDepsOf(context, run.workspace)}, report);
 }
 
-Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
+Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   TRY(findBaseBranch(bridge, context, run, report));
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);
@@ -159,13 +168,13 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   if (isProtectedBranch(record.branch)) {
     return fail("refusing to operate on protected branch {}", text::quote(record.branch));
   }
-  TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, report)
-                                 : continueWorktree(bridge, context, record, report));
+  auto lacks = TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, report)
+                                              : continueWorktree(bridge, context, record, report));
   auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
   run.update([&](RunRecord& run) { run.branchStart = start; });
   noteAgentsBranch(context, record);
   orLog(run.id, persistRunManifest(*bridge.config(), run.record()));  // it can do without until it ends
-  return {};
+  return lacks;
 }
 
 Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {

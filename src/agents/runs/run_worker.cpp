@@ -50,7 +50,8 @@ Result<> RunWorker::prepare() {
   auto reportStep = [this](const std::string& step) { report(step); };
   if (!isAsk()) {
     run_->update([](RunRecord& run) { run.mode = "simple"; });
-    return prepareRun(bridge_, context_, *run_, reportStep);
+    lacks_ = TRY(prepareRun(bridge_, context_, *run_, reportStep));
+    return {};
   }
   TRY(findBaseBranch(bridge_, context_, *run_, reportStep));
   auto run = run_->record();
@@ -58,7 +59,8 @@ Result<> RunWorker::prepare() {
   if (!isThreadTurn(run)) return {};
   run.worktreeDir = TRY(setupThreadWorkspace(bridge_, context_, run, reportStep));
   run_->update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
-  return copyPackages(context_, run, reportStep);
+  lacks_ = TRY(copyPackages(context_, run, reportStep));
+  return {};
 }
 
 Result<> RunWorker::takeTurn() {
@@ -69,7 +71,7 @@ Result<> RunWorker::takeTurn() {
                 .inputs = inputs_,
                 .credentials = run_->credentials(),
                 .folder = projectFolderOf(context_, run),
-                .prompt = run.task,
+                .prompt = run.task + lacks_,
                 .generation = generation_,
                 .output = emit_,
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); },

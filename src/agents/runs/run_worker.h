@@ -47,7 +47,7 @@ class RunWorker {
   const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
   bool turnBegun_ = false;
-  std::string lastWords_;
+  std::string lastWords_, lacks_;
 };
 
 }  // namespace pelora::agents

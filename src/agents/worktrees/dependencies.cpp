@@ -9,6 +9,7 @@
 #include <array>
 #include <atomic>
 #include <functional>
+#include <set>
 
 #include "agents/access/project_python.h"
 #include "agents/repositories/git_command.h"
@@ -109,14 +110,73 @@ bool copyPackages(const Context& context, const fs::path& checkout, const fs::pa
   return false;
 }
 
-// Those that git ignores and in which it knows no file.
-std::vector<std::string> ignoredAmong(const Context& context, const fs::path& source,
-                                      const std::vector<fs::path>& folders) {
+std::set<fs::path> ignoredAmong(const Context& context, const fs::path& folder, const std::vector<fs::path>& paths) {
   std::string input;
-  for (const auto& folder : folders) input += folder.native() + '\0';
-  auto ignored = gitRun(context, source, {"check-ignore", "-z", "--stdin"}, {}, input).output;
-  auto names = listedNames(ignored);
+  for (const auto& path : paths) input += path.native() + '\0';
+  const auto ignored = gitRun(context, folder, {"check-ignore", "-z", "--stdin"}, {}, input).output;
+  const auto names = listedNames(ignored);
   return {names.begin(), names.end()};
+}
+
+// What git ignores; folders with a "/" behind, if it knows no file in them.
+Finished listIgnored(const Context& context, const fs::path& folder) {
+  return gitRun(context, folder, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
+}
+
+// The other files of the checkout, with their sizes. Adds to `missing` the folders that have too many.
+using SizedFiles = std::vector<std::pair<std::uintmax_t, fs::path>>;
+SizedFiles otherFilesOf(const PackageFolders& users, std::vector<fs::path>& missing) {
+  constexpr std::size_t most = 10'000;
+  auto paths = users.others;
+  SizedFiles files;
+  std::error_code failed;
+  for (std::size_t i = 0; i < paths.size(); ++i) {
+    const auto path = paths[i];
+    const fs::directory_entry original(users.checkout / path, failed);
+    // What a link leads to is the user's alone, and so is the history of another repository.
+    if (original.is_symlink(failed) || path.filename() == ".git") continue;
+    if (original.is_regular_file(failed)) files.emplace_back(original.file_size(failed), path);
+    if (!original.is_directory(failed)) continue;
+    const auto known = paths.size();
+    fs::directory_iterator entry(original, failed), end;
+    for (; entry != end && paths.size() < most; entry.increment(failed)) {
+      paths.push_back(path / entry->path().filename());
+    }
+    if (entry == end) continue;
+    paths.resize(known);
+    missing.push_back(path);
+  }
+  return files;
+}
+
+// Copies files such as ".env" or "data/sample.csv", without which many projects don't run, the smallest first. Returns
+// what is too large.
+std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
+  constexpr std::uintmax_t mostBytes = 50 << 20;
+  std::vector<fs::path> missing;
+  auto files = otherFilesOf(users, missing);
+  std::sort(files.begin(), files.end());
+  std::vector<fs::path> paths;
+  for (const auto& [size, path] : files) paths.push_back(path);
+  // The worktree's branch may ignore fewer files, and would commit the others.
+  const auto ignored = ignoredAmong(context, worktree, paths);
+  std::uintmax_t bytes = 0;
+  std::error_code failed;
+  for (const auto& [size, path] : files) {
+    const auto original = users.checkout / path, own = worktree / path;
+    if (!ignored.contains(path) || isThere(own) || leadsOut(worktree, path.parent_path())) continue;
+    if ((bytes += size) > mostBytes) {
+      missing.push_back(path);
+      continue;
+    }
+    // What tools have made for the checkout, such as a Makefile, would build that instead of the worktree.
+    bool isOfTool = files::read(original).value_or("").find(users.checkout.native()) != std::string::npos;
+    if (isOfTool && !path.filename().native().starts_with(".env")) continue;
+    fs::create_directories(own.parent_path(), failed);
+    copyFile(original, own);
+    fs::last_write_time(own, fs::last_write_time(original, failed), failed);  // so that nothing passes for just built
+  }
+  return missing;
 }
 
 // Unset when git fails.
@@ -216,20 +276,8 @@ bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder
   return beside.finish(context) && isWhole;
 }
 
-// Doesn't enter submodules: git wants the place of one empty that isn't checked out.
-std::vector<fs::path> dependenciesIn(const fs::path& folder) {
-  std::vector<fs::path> found;
-  walk(folder, [&](const fs::path& parent, std::string_view name) {
-    bool isDependency = text::isOneOf(name, dependencyFolders);
-    if (isDependency) found.push_back(parent / name);
-    return !isDependency && name != ".git" && !isThere(folder / parent / name / ".git");
-  });
-  return found;
-}
-
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree) {
-  auto listed =
-      gitRun(context, worktree, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
+  const auto listed = listIgnored(context, worktree);
   TRY(successOf(listed));
   // Ignored hooks were put there by an installation.
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
@@ -265,17 +313,22 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
 }
 
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
-  PackageFolders users{checkoutOf(context, workspace), {}};
-  auto folders = dependenciesIn(users.checkout);
-  std::erase_if(folders, [&](const auto& folder) { return !dirExists(users.checkout / folder); });
-  if (folders.empty()) return users;
-  for (auto& folder : ignoredAmong(context, users.checkout, folders)) users.folders.emplace_back(std::move(folder));
+  PackageFolders users{checkoutOf(context, workspace), {}, {}};
+  const auto ignored = listIgnored(context, users.checkout).output;
+  for (const fs::path path : listedNames(ignored)) {
+    const auto folder = path.parent_path();
+    bool isOfPackages = !path.has_filename() && text::isOneOf(folder.filename().native(), dependencyFolders);
+    if (isOfPackages) users.folders.push_back(folder);
+  }
+  users.others = ignoredWorkIn(context, users.checkout).value_or(std::vector<fs::path>());
   return users;
 }
 
 std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolders& users, const fs::path& worktree) {
-  auto missing = users.folders;
-  std::erase_if(missing, [&](const auto& folder) { return copyPackages(context, users.checkout, worktree, folder); });
+  auto missing = copyOthers(context, users, worktree);
+  for (const auto& folder : users.folders) {
+    if (!copyPackages(context, users.checkout, worktree, folder)) missing.push_back(folder);
+  }
   return missing;
 }
 

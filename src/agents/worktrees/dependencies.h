@@ -6,24 +6,21 @@
 #include "agents/worktrees/project_commands.h"
 #include "base/files.h"
 
-// Packages that builds need and git ignores: node_modules, vendor and the like. A new worktree gets copies of those in
-// the user's checkout, so that an agent can build at once and change them.
+// What builds need and git ignores: packages, such as node_modules, settings, such as ".env", and data. A new worktree
+// gets copies of those in the user's checkout, so that an agent can build at once and change them.
 namespace pelora::agents {
 
-// The folders of packages in the user's checkout. Folders with such a name that git doesn't ignore are the user's own
-// work.
+// What git ignores in a checkout, as paths below it.
 struct PackageFolders {
   fs::path checkout;
-  std::vector<fs::path> folders;  // below it
+  std::vector<fs::path> folders;  // of packages, or build output
+  std::vector<fs::path> others;   // as of ignoredWorkIn()
 };
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
-// Copies those that `worktree` lacks, hidden from git. Returns those for which there is no room: 2 GiB of the disk stay
-// free.
+// Copies those that `worktree` lacks, packages hidden from git. Returns what isn't there: packages when the disk is
+// nearly full, as 2 GiB stay free, and others that are large.
 std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolders& users, const fs::path& worktree);
-
-// Folders and links whose names say that they hold packages or build output, as paths below `folder`.
-std::vector<fs::path> dependenciesIn(const fs::path& folder);
 
 // Ignored files and folders that no tool can make again, such as settings, as paths below the worktree.
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree);

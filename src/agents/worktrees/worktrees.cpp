@@ -226,18 +226,6 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
   return restored;
 }
 
-std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run) {
-  auto folders = dependenciesIn(run.worktreeDir);
-  if (folders.empty() || !isWorktree(context, run, run.worktreeDir)) return {};
-  const auto worktree = openFolder(context, run.worktreeDir);
-  std::erase_if(folders, [&](const fs::path& folder) {
-    auto seen = gitRun(context, worktree, {"ls-files", "--cached", "--others", "--exclude-standard", "--", folder},
-                       {{"GIT_LITERAL_PATHSPECS", "1"}});
-    return !seen.succeeded() || !seen.output.empty();
-  });
-  return folders;
-}
-
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (repository.empty()) return;
   (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});  // fails if it knows none

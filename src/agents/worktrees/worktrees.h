@@ -52,9 +52,6 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
 Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                             const ReportProgress& report);
 
-// Folders of packages in the run's worktree that git ignores, as paths below it.
-std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run);
-
 // Removes a worktree: its folder, if it is still there, and what the repository notes of it.
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
 

@@ -62,9 +62,9 @@ TEST_F(Launching, ProgramsHaveWhatTheyHaveInATerminal) {
   // Also those that start before the shell has answered.
   auto plain = run(patience, launcher.newCLICommand(patience, "codex", {}));
   auto folders = fmt::format("{0}:{1}/bundled:/usr/bin:{1}/go/bin:/bin", codex.parent_path().string(), home().string());
-  EXPECT_EQ(plain.output, folders + " own of two\nlines  \n");
+  EXPECT_EQ(plain.output, folders + " shell of two\nlines  \n");
   auto more = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
-  EXPECT_EQ(more.output, folders + " own of two\nlines 1 \n");
+  EXPECT_EQ(more.output, folders + " shell of two\nlines 1 \n");
   EXPECT_EQ(factsOf("codex").signIn->path(), home() / "codex/auth.json");
 
   program("go/bin/gh", "echo found");

@@ -430,6 +430,15 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   EXPECT_THAT(promote("run-1"), HasSubstr(R"({"pushed":false,"error":"git push failed: )"));
   user.git({"remote", "remove", "origin"});
   EXPECT_EQ(promote("run-1"), R"({"pushed":false,"error":"no 'origin' remote is configured to push to"})");
+
+  // The name that the user's SSH has for the server leads nowhere else.
+  user.program("origin.git/hooks/post-receive", "echo Open a pull request: https://git.test/team/app/pull/new/+main");
+  user.program("path/gh", "exit 4");
+  user.program("path/ssh", "exit 255");
+  user.git({"config", "remote.origin.url", "git@git.test-work:team/app.git"});
+  user.git({"config", "remote.origin.pushurl", user.origin});
+  user.git({"commit", "-q", "--allow-empty", "-m", "More"}, worktree);
+  EXPECT_THAT(promote("run-1"), HasSubstr("https://git.test/team/app/compare/main...%2Bmain"));
 }
 
 TEST_F(RunChanges, LeaveForABranchThatOriginHas) {

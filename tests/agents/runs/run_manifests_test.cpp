@@ -169,11 +169,13 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   fakes::need(excludeBuiltFiles(user.patience, worktrees / "run-1", true));
   auto phase = user.order("run-4");
   phase.localLoopRunID = 7;
-  for (const auto& order : {phase, user.order("run-5")}) {
+  user.write("app/.env", "run-6");  // of which its worktree has a copy
+  for (const auto& order : {phase, user.order("run-5"), user.order("run-6")}) {
     finish(*start(order), old);
     user.write(worktrees / order.id / ".env", order.id);  // which git ignores
   }
-  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n6");
+  fs::last_write_time(worktrees / "run-6/.env", fs::last_write_time(user.repository / ".env"));
+  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n7");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   std::string kept;
   for (const auto& entry : fs::directory_iterator(worktrees / "lost")) kept += user.read(entry.path() / ".env");

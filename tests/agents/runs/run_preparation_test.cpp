@@ -20,7 +20,7 @@ class RunPreparation : public testing::Test {
     fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
   }
 
-  Result<> prepare() {
+  Result<std::string> prepare() {
     said.clear();
     return prepareRun(*user.bridge, user.patience, run, [&](const std::string& step) { said += step + "\n"; });
   }

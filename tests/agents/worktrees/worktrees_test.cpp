@@ -102,6 +102,37 @@ TEST_F(Worktrees, HideTheHooksThatTheUsersCheckoutHides) {
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
 }
 
+TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
+  user.write("app/.gitignore", ".env*\nMakefile\n*.o\n/data/\n");
+  user.commitAll("Ignore");
+  user.write("app/.gitignore", "notes\n" + user.read("app/.gitignore"));  // which the branch would commit
+  struct Case {
+    const char* file;
+    std::string content;
+    bool comes;
+  };
+  const Case cases[] = {{".env", "DATA=" + user.repository.string(), true},
+                        {"web/.env.local", "A=1", true},
+                        {"data/raw/sample.csv", "1,2\n", true},
+                        {"data/all.csv", std::string(51 << 20, '1'), false},
+                        {"Makefile", "all:\n\tmake -C " + user.repository.string(), false},
+                        {"notes", "the user's", false}};
+  for (const auto& each : cases) user.write(user.repository / each.file, each.content);
+  user.write("app/code.o", "built");
+  fs::last_write_time(user.repository / "code.o", fs::file_time_type::clock::now() - 1h);
+  fs::create_directory_symlink(user.home(), user.repository / "data/linked");
+  const auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-1")));
+  EXPECT_THAT(copyIgnoredDeps(user.patience, ignoredDepsOf(user.patience, user.repository), worktree),
+              testing::ElementsAre("data/all.csv"));
+  for (const auto& [file, content, comes] : cases) {
+    EXPECT_EQ(user.read(worktree / file), comes ? content : "(none)") << file;
+  }
+  EXPECT_LT(fs::last_write_time(worktree / "code.o"), fs::last_write_time(worktree / "code"))
+      << "it would pass for new";
+  EXPECT_FALSE(fs::exists(worktree / "data/linked"));
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+}
+
 TEST_F(Worktrees, NeedACommitToBeginAt) {
   auto empty = user.home() / "empty";
   user.git({"init", "-q", empty}, user.home());
