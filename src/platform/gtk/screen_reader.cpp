@@ -69,6 +69,23 @@ void showCaret(WebKitSettings* settings) {
   ::g_settings_bind(desktop, "screen-reader-enabled", settings, "enable-caret-browsing", G_SETTINGS_BIND_GET);
 }
 
+// A reader that comes back to a window hears only of the web view. After that, the page tells again where one was.
+constexpr char returnScript[] = R"js(setTimeout(() => {
+  const {activeElement, body} = document;
+  const around = getSelection().anchorNode?.parentElement?.closest('[tabindex]');  // the caret takes no focus
+  const place = activeElement === body ? around : activeElement;
+  place?.blur();
+  place?.focus({preventScroll: true});
+}, 300);)js";
+
+gboolean onReturn(GtkWidget* view, GdkEvent*) {
+  auto* settings = ::webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view));
+  if (::webkit_settings_get_enable_caret_browsing(settings))
+    ::webkit_web_view_evaluate_javascript(WEBKIT_WEB_VIEW(view), returnScript, -1, nullptr, nullptr, nullptr, nullptr,
+                                          nullptr);
+  return false;
+}
+
 }  // namespace
 
 void helpScreenReader(WebKitWebView* view) {
@@ -79,6 +96,7 @@ void helpScreenReader(WebKitWebView* view) {
       });
   ::webkit_user_content_manager_register_script_message_handler(manager, "news");
   showCaret(::webkit_web_view_get_settings(view));
+  connect<gboolean(GtkWidget*, GdkEvent*)>(view, "focus-in-event", &onReturn);
 }
 
 }  // namespace pelora::platform::gtk
