@@ -77,6 +77,7 @@ function replaceRows(rows) {
   const place = links().indexOf(before);
   const old = new Map([...results.children].map((row) => [row.says, row]));
   const next = rows.map((row) => old.get((row.says ??= row.innerHTML)) ?? row);
+  if (next.length === old.size && next.every((row, index) => row === results.children[index])) return;
   for (const row of old.values()) if (!next.includes(row)) row.remove();
   for (const [index, row] of next.entries()) {
     const there = results.children[index];
