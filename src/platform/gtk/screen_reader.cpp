@@ -8,18 +8,18 @@ namespace pelora::platform::gtk {
 // once it stands still for a moment, and the window has the focus.
 const char screenReaderScript[] = R"js((() => {
   const live = '[aria-live], [role=status], [role=alert], [role=log]';
-  const known = new WeakMap();  // region -> its text
+  const known = new WeakMap();  // region -> its lines
   const changed = new Set();
   let waiting;
   const newsOf = region => {
-    const text = region.checkVisibility() ? region.innerText.trim() : '', before = known.get(region) ?? '';
-    known.set(region, text);
-    if (region.ariaLive === 'off' || (text !== before && before.includes(text))) return '';
-    return text !== before && text.startsWith(before) ? text.slice(before.length) : text;
+    const lines = (region.checkVisibility() ? region.innerText : '').split('\n').filter(Boolean);
+    const before = known.get(region);
+    known.set(region, new Set(lines));
+    return region.ariaLive === 'off' ? [] : lines.filter(line => !before?.has(line));
   };
   const tell = () => {
     if (!document.hasFocus()) return;
-    const news = [...changed].map(newsOf).filter(Boolean).join('\n');
+    const news = [...changed].flatMap(newsOf).join('\n');
     changed.clear();
     if (news) webkit.messageHandlers.news.postMessage(news);
   };

@@ -87,8 +87,8 @@ TEST(Pages, HaveTheirNewsReadAloud) {
   const std::pair<const char*, const char*> cases[] = {
       {"document.body.insertAdjacentHTML('beforeend', '<div>Words <p role=alert id=note>No network</p></div>')",
        "No network"},
-      {"note.append(', no mail')", ", no mail"},
-      {"note.textContent = 'Saving'; note.textContent = 'Saved'", "Saved"},
+      {"note.innerHTML = 'No network<br>Still trying'", "Still trying"},
+      {"note.textContent = 'Saving'; note.textContent = 'No'", "No"},
   };
   for (auto [script, news] : cases) {
     EXPECT_TRUE(onMain([&, script = script] { return program().platform.windows.runScript("news", script); }));

@@ -134,8 +134,7 @@ async function list(signal) {
   });
   const remark = remarkOn(text, found);
   if (remark) rows.push(element('li', [remark]));
-  const heading = headingFor(text, found);
-  if ($('heading').textContent !== heading) $('heading').textContent = heading; // each change is read aloud
+  $('heading').textContent = headingFor(text, found);
   listed = { text, rows, goesOn: found.cut && found.length === wanted };
   showRows();
 }
