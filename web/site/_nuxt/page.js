@@ -29,13 +29,14 @@ function enter(place = page.querySelector('h1')) {
   page.focus({ preventScroll: true });
 }
 
-// Each time in an element of its own: of one that stays, a screen reader goes on telling the old name and headings.
+// Each time in elements of their own: of those that stay, a screen reader goes on telling the old name and headings.
 // Whoever was in the last one stays, at `place`. The caret of a screen reader has no element with the focus.
 function put(content, { title = '', place } = {}) {
   const { activeElement, body } = document;
   const isRead = page.contains(activeElement === body ? getSelection().anchorNode : activeElement);
-  const next = { id: 'page', role: 'document', ariaLabel: title, tabIndex: -1, hidden: !content.length };
-  page.replaceWith((page = element('article', content, next)));
+  const { parentElement: before } = page;
+  page = element('article', content, { id: 'page', ariaLabel: title, tabIndex: -1, hidden: !content.length });
+  before.replaceWith(element('div', [page], { role: 'document' }));
   if (isRead && content.length) enter(place);
 }
 
