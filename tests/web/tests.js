@@ -594,6 +594,8 @@ const tests = {
     main.change({ write_enabled: false });
     await main.until(() => button.hidden);
     equal(main.document.querySelector('.advice').textContent.includes('/home/mara/config.json'), true);
+    main.press('s', { ctrlKey: true });
+    equal(main.document.querySelector('.kept').textContent, 'Saving to the wiki is switched off on this computer.');
   },
 
   async 'People are told how their wiki is'() {
@@ -665,6 +667,7 @@ const tests = {
     main.write('query', 'al');
     main.press('Enter');
     await main.until(() => main.document.activeElement.id === 'page');
+    equal(main.getSelection().anchorNode.textContent, 'Alarms'); // where a screen reader begins
     main.reading.scrollTop = 700;
     main.write('query', '');
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
@@ -672,10 +675,11 @@ const tests = {
     main.press('ArrowDown');
     main.press('ArrowDown');
     await main.until(() => main.document.title === 'Calibrating');
+    const row = main.document.activeElement;
     main.wiki.documents.splice(1, 1);
     main.change({ last_change: 2 });
     await main.until(() => main.document.querySelectorAll('#results a').length === 2);
-    equal(focused(), '/documents/3');
+    equal([focused(), main.document.activeElement === row], ['/documents/3', true]);
     main.history.back();
     await main.until(() => main.document.title === 'Alarms');
     equal(main.reading.scrollTop, 700);
@@ -762,6 +766,7 @@ const tests = {
     await main.until(() => answers.length === 2);
     answers[1]();
     await main.until(() => main.document.activeElement.id === 'page');
+    equal(main.getSelection().anchorNode.textContent, 'Alarms'); // where a screen reader begins
     main.reading.scrollTop = 700;
     answers[0]();
     await new Promise((passed) => setTimeout(passed, 50));

@@ -8,8 +8,6 @@
 
 namespace pelora::platform::gtk {
 
-namespace {
-
 GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
   auto flags = GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT);
   auto type = message.kind == Message::error ? GTK_MESSAGE_ERROR : GTK_MESSAGE_INFO;
@@ -21,6 +19,8 @@ GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
   ::gtk_dialog_set_default_response(dialog, 0);
   return dialog;
 }
+
+namespace {
 
 // One file dialog, from its opening until `done` was called.
 class Choice {

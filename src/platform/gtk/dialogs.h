@@ -6,6 +6,9 @@
 
 namespace pelora::platform::gtk {
 
+// Not shown yet. It responds with the number of a button.
+GtkDialog* newMessage(const Message& message, GtkWindow* parent);
+
 class Dialogs final : public platform::Dialogs {
  public:
   Dialogs(Loop& loop, Windows& windows) : loop_(loop), windows_(windows) {}

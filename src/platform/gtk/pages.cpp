@@ -7,6 +7,7 @@
 #include "platform/gtk/downloads.h"
 #include "platform/gtk/dropped_files.h"
 #include "platform/gtk/objects.h"
+#include "platform/gtk/screen_reader.h"
 
 namespace pelora::platform::gtk {
 
@@ -117,6 +118,7 @@ WebKitWebView* Pages::newView(const std::string& label) {
   followLinks(view);
   shortenContextMenu(view);
   revive(view);
+  helpScreenReader(view);
   return view;
 }
 
@@ -158,6 +160,7 @@ WebKitUserContentManager* Pages::newContentManager() {
   for (const auto& pattern : ownPages_) {
     add(startScript_, pattern);
     add(droppedFilesScript, pattern);
+    add(screenReaderScript, pattern);
   }
   return manager;
 }

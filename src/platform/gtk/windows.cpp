@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "platform/gtk/appearance.h"
+#include "platform/gtk/dialogs.h"
 #include "platform/gtk/early_keys.h"
 #include "platform/gtk/objects.h"
 
@@ -85,6 +86,26 @@ void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
   });
 }
 
+// The view would show what a page asks within itself, where no screen reader finds it.
+void ask(GtkWindow* frame, WebKitScriptDialog* question) {
+  auto type = ::webkit_script_dialog_get_dialog_type(question);
+  bool leaves = type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM, tells = type == WEBKIT_SCRIPT_DIALOG_ALERT;
+  Message message{.title = ::webkit_script_dialog_get_message(question), .text = "", .buttons = {"OK"}};
+  if (leaves) message = {.title = "Leave this page?", .text = message.title, .buttons = {"Stay", "Leave"}};
+  if (!leaves && !tells) message.buttons.push_back("Cancel");
+  auto* dialog = newMessage(message, frame);
+  ::webkit_script_dialog_ref(question);
+  connect<void(GtkDialog*, int)>(dialog, "response", [=](GtkDialog* dialog, int response) {
+    if (!tells) ::webkit_script_dialog_confirm_set_confirmed(question, response == (leaves ? 1 : 0));
+    ::gtk_widget_destroy(GTK_WIDGET(dialog));
+  });
+  connect<void(GtkWidget*)>(dialog, "destroy", [question](GtkWidget*) {
+    ::webkit_script_dialog_close(question);
+    ::webkit_script_dialog_unref(question);
+  });
+  ::gtk_widget_show(GTK_WIDGET(dialog));
+}
+
 void setIcon(const std::string& png) {
   g_autoptr(GdkPixbufLoader) loader = ::gdk_pixbuf_loader_new();
   bool read = ::gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(png.data()), png.size(), nullptr);
@@ -147,12 +168,15 @@ void Windows::watch(const std::string& label, Window window) {
   connect<void(WebKitWebView*)>(window.page, "close",
                                 [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
 
-  // Once the program ends nobody can be asked any more.
   connect<gboolean(WebKitWebView*, WebKitScriptDialog*)>(
-      window.page, "script-dialog", [this](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
-        auto type = ::webkit_script_dialog_get_dialog_type(dialog);
-        if (!loop_.leaving() || type != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) return false;
-        ::webkit_script_dialog_confirm_set_confirmed(dialog, true);
+      window.page, "script-dialog",
+      [this, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) -> gboolean {
+        auto type = ::webkit_script_dialog_get_dialog_type(question);
+        if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
+        if (loop_.leaving() && type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
+          ::webkit_script_dialog_confirm_set_confirmed(question, true);  // nobody can be asked any more
+        else
+          ask(frame, question);
         return true;
       });
 

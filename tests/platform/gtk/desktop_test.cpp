@@ -65,6 +65,17 @@ TEST(Dialogs, GiveTheNumberOfTheButton) {
   }
 }
 
+TEST(Dialogs, ShowWhatAPageAsks) {
+  openWindow("asking", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  for (auto [response, answer] : {std::pair(0, "answer true"), std::pair(1, "answer false")}) {
+    constexpr char question[] = "call('answer ' + confirm('Really?'))";
+    EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("asking", question); }));
+    respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), response);
+    EXPECT_EQ(heard("answer"), answer);
+  }
+}
+
 TEST(Dialogs, AddTheExtensionAndAskBeforeTheyReplace) {
   auto folder = fs::path(environmentVariable("HOME"));
   ASSERT_TRUE(files::create(folder / "taken.pdf", "old"));

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/socket.h>
@@ -69,6 +70,31 @@ TEST(Pages, KeepNoDownloadThatBreaksOff) {
   ASSERT_TRUE(path && !*path);
   EXPECT_TRUE(path->error().text().starts_with("plan: ")) << path->error().text();
   EXPECT_TRUE(fs::is_empty(fs::path(environmentVariable("HOME")) / "Downloads"));
+}
+
+// What changes in their live regions, as a notification that only a screen reader sees.
+TEST(Pages, HaveTheirNewsReadAloud) {
+  static Queue<std::string> told{10};
+  auto listen = +[](GSignalInvocationHint*, guint, const GValue* values, gpointer) -> gboolean {
+    auto* object = ATK_OBJECT(::g_value_get_object(values));
+    if (::atk_object_get_role(object) == ATK_ROLE_NOTIFICATION) told.offer(::atk_object_get_name(object));
+    return true;
+  };
+  auto event = ::g_signal_lookup("state-change", ATK_TYPE_OBJECT);
+  auto hook = ::g_signal_add_emission_hook(event, 0, listen, nullptr, nullptr);
+  openWindow("news", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  const std::pair<const char*, const char*> cases[] = {
+      {"document.body.insertAdjacentHTML('beforeend', '<div>Words <p role=alert id=note>No network</p></div>')",
+       "No network"},
+      {"note.innerHTML = 'No network<br>Still trying'", "Still trying"},
+      {"note.textContent = 'Saving'; note.textContent = 'No'", "No"},
+  };
+  for (auto [script, news] : cases) {
+    EXPECT_TRUE(onMain([&, script = script] { return program().platform.windows.runScript("news", script); }));
+    EXPECT_EQ(told.pop(limit), news);
+  }
+  ::g_signal_remove_emission_hook(event, hook);
 }
 
 // It reaches all processes of a program.

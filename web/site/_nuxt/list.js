@@ -37,8 +37,11 @@ function marked(text, words) {
 }
 
 function row(href, title, snippet, origin) {
-  const parts = [element('b', title), snippet ? element('p', snippet) : '', element('small', [origin])];
-  return element('li', [element('a', parts, { href, dir: 'auto' })]); // that of the title
+  // Its parts would be read without a pause, and as objects of their own they keep screen readers busy.
+  const part = (name, content) => element(name, content, { ariaHidden: true });
+  const parts = [part('b', title), ...(snippet ? [part('p', snippet)] : []), part('small', [origin])];
+  const ariaLabel = parts.map(({ textContent }) => textContent).join('. ');
+  return element('li', [element('a', parts, { href, ariaLabel, dir: 'auto' })]); // that of the title
 }
 
 function headingFor(text, found) {
@@ -67,11 +70,19 @@ function markCurrent() {
   }
 }
 
-// Whoever goes through the list stays there, at the same document or the same place.
+// Whoever goes through the list stays there, at the same document or the same place. So do rows that say the same: a
+// click may have begun there, and a screen reader is busy for seconds with a list that comes anew.
 function replaceRows(rows) {
   const { activeElement: before } = document;
   const place = links().indexOf(before);
-  results.replaceChildren(...rows);
+  const old = new Map([...results.children].map((row) => [row.says, row]));
+  const next = rows.map((row) => old.get((row.says ??= row.innerHTML)) ?? row);
+  if (next.length === old.size && next.every((row, index) => row === results.children[index])) return;
+  for (const row of old.values()) if (!next.includes(row)) row.remove();
+  for (const [index, row] of next.entries()) {
+    const there = results.children[index];
+    if (there !== row) results.insertBefore(row, there ?? null);
+  }
   markCurrent();
   const all = links();
   const same = all.find((link) => link.pathname === before.pathname) ?? all[Math.min(place, all.length - 1)] ?? query;
@@ -105,17 +116,6 @@ function goOn() {
   listed.goesOn = false;
   wanted *= 2;
   search();
-}
-
-// With every key that is written.
-function updateDrafts() {
-  const all = draftsWith(listed.text);
-  const rows = links().filter(({ pathname }) => pathname.startsWith('/drafts/'));
-  if (`${all.map(({ path }) => path)}` !== `${rows.map(({ pathname }) => pathname)}`) return showRows();
-  for (const [index, { title }] of all.entries()) {
-    const { firstChild: shown } = rows[index];
-    if (shown.textContent !== title) shown.textContent = title;
-  }
 }
 
 async function list(signal) {
@@ -241,5 +241,5 @@ space.addEventListener('keydown', (event) => {
 query.addEventListener('input', searchAnew);
 space.addEventListener('change', searchAnew);
 addEventListener('visit', markCurrent);
-addEventListener('drafts', updateDrafts);
-updateDrafts();
+addEventListener('drafts', showRows); // with every key that is written
+showRows();

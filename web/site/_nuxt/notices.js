@@ -12,7 +12,7 @@ export function notice(subject, text = '', { error = false, detail = '', action,
   if (!text) return;
   const close = element('button', ['×'], { type: 'button', className: 'close', ariaLabel: 'Close' });
   const content = detail ? [text, element('code', [detail])] : [text];
-  const line = element('div', [element('p', content)], { className: error ? 'error' : '', role: error ? 'alert' : '' });
+  const line = element('div', [element('p', content)], { className: error ? 'error' : '', role: error ? 'alert' : 'status' });
   if (action) line.append(element('button', [action], { type: 'button', onclick: act }));
   close.onclick = () => line.remove();
   line.append(close);

@@ -5,7 +5,7 @@ import { arrive, documentID, isWriting, visit } from './places.js';
 import { originOf } from './spaces.js';
 import { plainly } from './words.js';
 
-const page = document.getElementById('page');
+let page = document.getElementById('page');
 const reading = document.getElementById('reading');
 let shown = ''; // what the bridge told of the document on the screen; empty after a failure
 let wanted = ''; // the address of the document that gets the keys once it is shown
@@ -23,21 +23,36 @@ async function read(id) {
   }
 }
 
+// For the keys that scroll, and for screen readers, which go on from the caret.
+function enter(place = page.querySelector('h1')) {
+  getSelection().collapse(place);
+  page.focus({ preventScroll: true });
+}
+
+// Each time in elements of their own: of those that stay, a screen reader goes on telling the old name and headings.
+// Whoever was in the last one stays, at `place`. The caret of a screen reader has no element with the focus.
+function put(content, { title = '', place } = {}) {
+  const { activeElement, body } = document;
+  const isRead = page.contains(activeElement === body ? getSelection().anchorNode : activeElement);
+  const { parentElement: before } = page;
+  page = element('article', content, { id: 'page', ariaLabel: title, tabIndex: -1, hidden: !content.length });
+  before.replaceWith(element('div', [page], { role: 'document' }));
+  if (isRead && content.length) enter(place);
+}
+
 async function show() {
   const id = documentID();
   const own = (turn += 1);
   if (wanted !== location.pathname) wanted = '';
   const { text, title, content } = id ? await read(id) : { text: '', content: [] };
   if (own !== turn) return;
+  if (!text || text !== shown) put(content, { title });
   shown = text;
-  page.replaceChildren(...content);
-  page.hidden = !id;
   document.getElementById('welcome').hidden = Boolean(id);
   reading.hidden = isWriting();
-  page.ariaLabel = title ?? '';
   document.title = title || (isWriting() ? 'New document' : 'Pelora');
   arrive();
-  if (wanted) page.focus({ preventScroll: true }); // for the keys that scroll
+  if (wanted && id) enter();
   wanted = '';
 }
 
@@ -46,16 +61,16 @@ export async function refreshPage() {
   const id = documentID();
   if (!id) return;
   if (!shown) return show();
-  const { text, content } = await read(id);
+  const { text, title, content } = await read(id);
   if (id !== documentID() || text === shown) return;
   if (!text) return; // it has been removed; whoever reads it may finish
   const placeOf = (part) => part.getBoundingClientRect();
   const isBelow = (part) => placeOf(part).bottom > placeOf(reading).top;
   const first = [...page.children].find(isBelow) ?? page.lastElementChild;
   const before = placeOf(first).top;
-  shown = text;
-  page.replaceChildren(...content);
   const same = content.find((part) => part.textContent === first.textContent);
+  shown = text;
+  put(content, { title, place: same });
   if (same) reading.scrollTop += placeOf(same).top - before;
 }
 
@@ -64,7 +79,7 @@ export function open(path, how) {
   const isThere = path === location.pathname;
   if (!isThere) wanted = path;
   visit(path, how);
-  if (isThere) (isWriting() ? document.getElementById('text') : page).focus({ preventScroll: true });
+  if (isThere) isWriting() ? document.getElementById('text').focus({ preventScroll: true }) : enter();
 }
 
 // "Select all" means what is being read, not the list beside it.

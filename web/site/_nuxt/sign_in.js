@@ -95,7 +95,7 @@ function show() {
   clearTimeout(nextTry);
   const { state } = application;
   const isFree = alone && !writes && !drafts().length;
-  if (state === 'unavailable' && (isWanted || isFree)) nextTry = setTimeout(fetchApplication, 30_000);
+  if (state === 'unavailable' && (isWanted || isFree)) nextTry = setTimeout(invoke, 30_000, 'web_bundle_check_now');
   if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
   if (state === 'updated' && !isWanted && isFree) useApplication();
 }
@@ -111,7 +111,7 @@ export function updateSignIn(told) {
   show();
 }
 
-for (const state of ['checking', 'updated', 'incompatible', 'unavailable']) {
+for (const state of ['updated', 'incompatible', 'unavailable']) {
   listen(`web-bundle://${state}`, ({ payload }) => tellOfApplication({ state, ...payload }));
 }
 addEventListener('visit', show, { capture: true }); // before the sheet takes the focus

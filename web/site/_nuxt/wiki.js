@@ -52,6 +52,7 @@ function recent() {
 function showCondition() {
   const [light, text] = condition();
   $('light').className = light;
+  $('state').ariaLive = light === 'bad' ? 'polite' : 'off';
   if ($('state').textContent !== text) {
     $('state').replaceChildren(...text.split(/(?<=\.|search)(?= )/).map((part) => element('span', [part])));
   }

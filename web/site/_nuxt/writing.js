@@ -77,7 +77,8 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
 
   async function save(event) {
     event?.preventDefault();
-    if (button.disabled || button.hidden) return;
+    if (button.hidden) return fail(shown, plainly('write tools are disabled'));
+    if (button.disabled) return;
     const [id, account] = [shown, owner()];
     const draft = readDraft(id);
     attempts.set(id, { isBusy: true });
