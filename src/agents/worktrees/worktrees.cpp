@@ -79,6 +79,7 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
     arguments.insert(arguments.end(), {"--no-track", "-b", run.branch, place, start});
   }
   TRY_IN("git worktree add", gitAnswer(context, run.workspace, std::move(arguments)));
+  settleCheckout(context, place);
   hideHooks(context, run.workspace, place);
   return {};
 }
@@ -129,6 +130,7 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
   TRY_IN("restore worktree", gitAnswer(uninterrupted(context), worktree,
                                        {"-c", "checkout.workers=0", "reset", "--hard", "--no-recurse-submodules"}));
+  settleCheckout(context, worktree);
   return true;
 }
 
