@@ -126,7 +126,16 @@ std::string legible(std::string_view text) {
     shown.append(cut).append(cut.size() < line.size() ? " [...]" : "").append(end < text.size() ? "\n" : "");
     start = end + 1;
   }
-  return text::isValid(shown) ? shown : text::repair(shown);
+  if (text::isValid(shown)) return shown;
+  std::string read;
+  for (std::string_view rest = shown; !rest.empty();) {
+    const auto left = rest;
+    auto character = text::takeCharacter(rest);
+    const unsigned char byte = left.front(), first = 0xA0;  // lower ones are no letters
+    bool isLatin = character == text::replacement && left.size() - rest.size() == 1 && byte >= first;
+    text::append(read, isLatin ? byte : character);
+  }
+  return read;
 }
 
 }  // namespace pelora::agents
