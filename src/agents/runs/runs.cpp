@@ -51,6 +51,7 @@ Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& an
       store_(store),
       drivers_(std::move(drivers)),
       leftWork_(bridge, store, registry_, drivers_) {
+  moveToPlainPath(*bridge.config());
   restoreCodeAgentRuns(*bridge.config(), registry_);
 }
 

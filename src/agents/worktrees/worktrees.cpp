@@ -5,6 +5,7 @@
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
 #include "base/paths.h"
+#include "base/product_settings.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -79,7 +80,6 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
     arguments.insert(arguments.end(), {"--no-track", "-b", run.branch, place, start});
   }
   TRY_IN("git worktree add", gitAnswer(context, run.workspace, std::move(arguments)));
-  settleCheckout(context, place);
   hideHooks(context, run.workspace, place);
   return {};
 }
@@ -130,13 +130,27 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
   TRY_IN("restore worktree", gitAnswer(uninterrupted(context), worktree,
                                        {"-c", "checkout.workers=0", "reset", "--hard", "--no-recurse-submodules"}));
-  settleCheckout(context, worktree);
   return true;
 }
 
 }  // namespace
 
-fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+fs::path worktreesFolder(const Config& config) {
+  std::error_code unreadable;
+  return fs::weakly_canonical(config.dataFolder() / "worktrees", unreadable);
+}
+
+void moveToPlainPath(const Config& config) {
+  const auto worktrees = product::dataFolder() / "worktrees";
+  const auto plain = product::homeFolder() / ".local/share/pelora/worktrees";
+  if (config.dataFolder() != product::dataFolder() || plain.native().find(' ') != std::string::npos) return;
+  std::error_code failed;
+  bool isFirst = !isThere(plain) && fs::is_directory(fs::symlink_status(worktrees, failed));
+  if (isFirst && files::makeFolders(plain.parent_path())) fs::rename(worktrees, plain, failed);
+  if (!files::makeFolders(plain) || isThere(worktrees)) return;  // moved before, or it lies on another disk
+  fs::create_directory_symlink(plain.lexically_relative(worktrees.parent_path()), worktrees, failed);
+  if (failed) fs::rename(plain, worktrees, failed);
+}
 
 bool isOwnWorktree(const Config& config, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(config);
@@ -157,7 +171,7 @@ fs::path folderOfBranch(const Config& config, const Context& context, const RunR
           .value_or("");
   const auto own = worktreesFolder(config);
   std::error_code unreadable;
-  bool isOwn = folder.parent_path() == fs::weakly_canonical(own, unreadable);  // git names no links
+  bool isOwn = fs::weakly_canonical(folder.parent_path(), unreadable) == own;  // git may know it by another path
   return isOwn ? own / folder.filename() : folder;
 }
 
@@ -203,6 +217,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
                       const ReportProgress& report, const std::string& start) {
   TRY(clearPlace(bridge, place, report));
   auto made = addWorktree(*bridge.config(), context, run, place, start);
+  if (made) settleCheckout(context, place);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
@@ -217,7 +232,10 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
   TRY(files::makeFolders(place, 0755));
   relink(context, run.workspace, place);
   auto restored = restoreFiles(context, run.workspace, place);
-  if (restored.value_or(false)) return true;
+  if (restored.value_or(false)) {
+    settleCheckout(context, place);
+    return true;
+  }
   std::error_code failed;
   fs::remove_all(place, failed);  // half of its files would pass for what the agent has left
   return restored;

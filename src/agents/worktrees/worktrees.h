@@ -14,6 +14,10 @@ using ReportProgress = std::function<void(const std::string& step)>;
 
 fs::path worktreesFolder(const Config& config);
 
+// Moves that folder out of the usual data folder, and leaves a link there. The data folder's path has a blank, which
+// the Makefiles of Linux and many other projects refuse.
+void moveToPlainPath(const Config& config);
+
 // Whether the folder is one of them, rather than the user's checkout or a clone.
 bool isOwnWorktree(const Config& config, const fs::path& folder);
 

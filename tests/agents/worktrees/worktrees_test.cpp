@@ -8,6 +8,7 @@
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/product_settings.h"
 
 using testing::EndsWith, testing::HasSubstr;
 
@@ -100,6 +101,24 @@ TEST_F(Worktrees, HideTheHooksThatTheUsersCheckoutHides) {
     EXPECT_THAT(fakes::need(ignoredWorkIn(user.patience, worktree)), testing::IsEmpty()) << "who would want them?";
   }
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
+}
+
+TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
+  auto home = fakes::need(TemporaryFolder::make("plain-"));
+  fakes::Variable variable("HOME", home.path());
+  Config config;
+  config.localDataDir = product::dataFolder();
+  user.write(product::dataFolder() / "worktrees/run-1/code", "work");
+  for (int start = 0; start < 2; ++start) {
+    moveToPlainPath(config);
+    const auto worktree = worktreesFolder(config) / "run-1";
+    EXPECT_EQ(worktree.native().find(' '), std::string::npos);
+    EXPECT_EQ(user.read(worktree / "code"), "work");
+  }
+  EXPECT_EQ(user.read(product::dataFolder() / "worktrees/run-1/code"), "work");
+  fs::remove_all(worktreesFolder(config));  // as on a new computer that got the data folder only
+  moveToPlainPath(config);
+  EXPECT_TRUE(fs::is_directory(worktreesFolder(config)));
 }
 
 TEST_F(Worktrees, NeedACommitToBeginAt) {
