@@ -45,10 +45,10 @@ Result<fs::path> registrationsIn(const Context& context, const fs::path& reposit
 Result<fs::path> registrationOf(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registrations = TRY(registrationsIn(context, repository));
   std::error_code unreadable;
-  auto pointer = fs::weakly_canonical(worktree, unreadable) / ".git";
+  const auto place = fs::weakly_canonical(worktree, unreadable);
   for (const auto& entry : fs::directory_iterator(registrations, unreadable)) {
-    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
-    if (text::trim(registered) == pointer.native()) return entry.path();
+    const fs::path pointer = text::trimmed(files::read(entry.path() / "gitdir", longestPointer).value_or(""));
+    if (fs::weakly_canonical(pointer.parent_path(), unreadable) == place) return entry.path();
   }
   return fs::path();
 }
