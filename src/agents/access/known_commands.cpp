@@ -152,7 +152,8 @@ BuildTool buildToolOf(std::string_view program) {
       "npm|pnpm|yarn|npx|node|deno|bunx?|go|make|cargo|rustc|python[0-9.]*|pip[0-9.]*|pytest|jest|vitest|eslint|"
       "prettier|tsc|ruff|black|gofmt|golangci-lint");
   static const RE2 others(
-      R"(mvn|gradle|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|cc|c\+\+|gcc|g\+\+|)"
+      R"(mvn|gradle|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|west|idf\.py|pio|qemu-\S+|)"
+      R"((?:\w+-)*(?:cc|c\+\+|gcc|g\+\+|ar|nm|objcopy|objdump|ranlib|readelf|size|strip)(?:-[\d.]+)?|)"
       R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|pylint|dotnet|)"
       R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
       R"(flutter|just|turbo|nx)");
@@ -186,7 +187,7 @@ Effect effectOf(const std::string& command) {
       "cd pushd popd : true false unset local test [ [[ printf read sleep exit return wait break continue shift "
       "exec xargs source . ps pgrep lsof date which type uname whoami hostname id nproc dirname basename "
       "realpath readlink mktemp tr cut paste comm join column nl tac rev less more seq yes stat file du df tree "
-      "jq xxd od hexdump strings base64 zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc "
+      "jq xxd od hexdump iconv strings base64 zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc "
       "pwd echo sort uniq diff sed awk bc ffprobe",
       " ");
   static const auto readersOfGit = text::split(
@@ -197,9 +198,10 @@ Effect effectOf(const std::string& command) {
       "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg",
       " ");
   static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum)(?: .*)?)");
-  static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
-                           R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*|)"
-                           "dotnet publish.*");
+  static const RE2 changes(
+      R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
+      R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--output).*|)"
+      "dotnet publish.*");
   auto words = text::split(command, " ");
   if (streams(command)) return Effect::unknown;
   if (text::isOneOf(words[0], changers) || RE2::FullMatch(command, changes)) return Effect::changes;

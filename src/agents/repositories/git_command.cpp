@@ -180,6 +180,17 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
   return gitAnswer(context.within(longest), folder, {"status", "--porcelain", "--untracked-files=normal", ignored});
 }
 
+void settleCheckout(const Context& context, const fs::path& folder) {
+  auto isClean = gitRun(context, folder, {"diff-files", "--quiet", "--ignore-submodules"});
+  const auto named = gitAnswer(context, folder, {"rev-parse", "--git-path", "index"});
+  if (isClean.succeeded() || !named) return;
+  std::error_code unreadable;
+  const auto index = folder / *named;
+  auto made = fs::last_write_time(index, unreadable);
+  if (unreadable || !context.sleep(made + 1s - fs::file_time_type::clock::now())) return;  // git counts in seconds
+  fs::last_write_time(index, fs::file_time_type::clock::now(), unreadable);
+}
+
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
   auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
   if (named.empty()) return fail("git exclude path is empty");

@@ -76,6 +76,11 @@ fs::path checkoutOf(const Context& context, const fs::path& folder);
 // branches leaves as it is.
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules = false);
 
+// To be called once git has made a checkout, before anybody works there. Git compares the content of files as new as
+// its index, and where they have other line ends than `.gitattributes` ask for, it takes them for changed. An agent's
+// commit would change hundreds of them, of which the user's `git status` says nothing.
+void settleCheckout(const Context& context, const fs::path& folder);
+
 // Has git ignore an entry, in the user's checkout and all worktrees of its repository.
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
 

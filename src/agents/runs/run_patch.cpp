@@ -44,12 +44,19 @@ Finished diffOfBinaries(const Config& config, const Context& context, const fs::
                 {{"GIT_DIR", *own}, {"GIT_WORK_TREE", place}, {"GIT_INDEX_FILE", place / "index"}});
 }
 
-// Takes files that aren't in UTF-8 from the binary patch.
-std::string withoutOtherEncodings(const std::string& patch, const std::string& binary) {
+// Takes files that aren't in UTF-8 from the binary patch. What people read of them stands behind that: git passes over
+// it, as no line begins with "@@ -".
+std::string withOtherEncodings(const std::string& patch, const std::string& binary) {
   const auto texts = text::split(patch, nextFile), others = text::split(binary, nextFile);
   if (texts.size() != others.size()) return binary;
   std::vector<std::string> files;
-  for (std::size_t i = 0; i < texts.size(); ++i) files.emplace_back(text::isValid(texts[i]) ? texts[i] : others[i]);
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    const bool isText = text::isValid(texts[i]);
+    files.emplace_back(isText ? texts[i] : others[i]);
+    if (isText) continue;
+    auto changes = legible(texts[i].substr(std::min(texts[i].find("\n@@ -"), texts[i].size())));
+    files.back() += text::replaceAll(std::move(changes), "\n@@ -", "\n@@  -");
+  }
   return text::join(files, nextFile);
 }
 
@@ -65,24 +72,23 @@ std::string withoutMiddle(std::string_view file, std::size_t most) {
 
 }  // namespace
 
-Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use) {
+Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run) {
   // The branch outlives its worktree, which others may have shared and discarded.
   const bool hasOnlyBranch = !isThere(run.folder()) && hasBranch(context, run).value_or(false);
   if (!hasOnlyBranch) TRY(checkWorktree(config, context, run));
   const fs::path folder = hasOnlyBranch ? run.workspace : run.folder();
   auto changes =
       fmt::format("{}...{}", baseOf(context, folder, run), hasOnlyBranch ? "refs/heads/" + run.branch : "HEAD");
-  auto arguments = use == PatchFor::applying ? diffWith({"--binary", std::move(changes), "--"})
-                                             : diffWith({std::move(changes), "--"});
+  const auto arguments = diffWith({"--binary", changes, "--"});
   auto diff = gitRun(context, folder, arguments);
+  const bool isTooLong = diff.succeeded() && diff.cut;
+  if (isTooLong) diff = gitRun(context, folder, diffWith({changes, "--"}));
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  if (use == PatchFor::reading) return std::move(diff.output);
-  if (diff.cut) return patchOf(config, context, run, PatchFor::reading);
-  if (text::isValid(diff.output)) return std::move(diff.output);
+  if (isTooLong || text::isValid(diff.output)) return std::move(diff.output);
   // The patch is sent as JSON, which holds UTF-8 only. As a binary patch, files in other encodings can be applied, too.
-  auto binary = diffOfBinaries(config, context, folder, std::move(arguments));
+  auto binary = diffOfBinaries(config, context, folder, arguments);
   if (!binary.succeeded()) return fail("{}", gitWords(binary));
-  return withoutOtherEncodings(diff.output, binary.output);
+  return withOtherEncodings(diff.output, binary.output);
 }
 
 Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, const std::string& commit) {

@@ -51,6 +51,7 @@ Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& an
       store_(store),
       drivers_(std::move(drivers)),
       leftWork_(bridge, store, registry_, drivers_) {
+  moveToPlainPath(*bridge.config());
   restoreCodeAgentRuns(*bridge.config(), registry_);
 }
 
@@ -188,7 +189,7 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   auto run = found->record();
   bool hasBegun = !run.worktreeDir.empty() && !text::isBlank(run.baseBranch);
   if (!hasBegun) return http::writeJSON(reply, 200, json::object("patch", ""));
-  auto patch = patchOf(*bridge_.config(), request.context, run, PatchFor::applying);
+  auto patch = patchOf(*bridge_.config(), request.context, run);
   if (patch) return http::writeJSON(reply, 200, json::object("patch", *patch));
   http::writeJSON(reply, 200, json::object("patch", "", "error", patch.error().text()));
 }

@@ -39,10 +39,7 @@ DetectedCommands nodeCommands(const fs::path& workspace) {
 
 // Only a target at the beginning of a line, with its colon directly behind it.
 bool makeHasTarget(std::string_view makefile, std::string_view target) {
-  for (auto line : text::split(makefile, "\n")) {
-    if (line.starts_with(target) && line.substr(target.size()).starts_with(':')) return true;
-  }
-  return false;
+  return fmt::format("\n{}", makefile).find(fmt::format("\n{}:", target)) != std::string::npos;
 }
 
 // The project's Python environment is active, as by its script "activate".
@@ -110,23 +107,28 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
 
 std::string tailLines(std::string_view text, std::size_t most) {
   while (text.ends_with('\n')) text.remove_suffix(1);
-  auto start = text.size();
-  for (std::size_t lines = 0; lines < most && start != text.npos; ++lines) {
-    start = start == 0 ? text.npos : text.rfind('\n', start - 1);
-  }
-  return std::string(start == text.npos ? text : text.substr(std::min(start + 1, text.size())));
+  const auto lines = text::split(text, "\n");
+  return fmt::format("{}", fmt::join(lines.end() - std::ptrdiff_t(std::min(most, lines.size())), lines.end(), "\n"));
 }
 
 std::string legible(std::string_view text) {
   constexpr std::size_t longestLine = 1000;
   std::string shown;
-  for (std::size_t start = 0; start < text.size();) {
-    auto end = std::min(text.find('\n', start), text.size());
-    auto line = text.substr(start, end - start), cut = text::cutBytes(line, longestLine);
-    shown.append(cut).append(cut.size() < line.size() ? " [...]" : "").append(end < text.size() ? "\n" : "");
-    start = end + 1;
+  for (auto line : text::split(text, "\n")) {
+    auto cut = text::cutBytes(line, longestLine);
+    shown.append(cut).append(cut.size() < line.size() ? " [...]\n" : "\n");
   }
-  return text::isValid(shown) ? shown : text::repair(shown);
+  shown.pop_back();
+  if (text::isValid(shown)) return shown;
+  std::string read;
+  for (std::string_view rest = shown; !rest.empty();) {
+    const auto left = rest;
+    auto character = text::takeCharacter(rest);
+    const unsigned char byte = left.front(), first = 0xA0;  // lower ones are no letters
+    bool isLatin = character == text::replacement && left.size() - rest.size() == 1 && byte >= first;
+    text::append(read, isLatin ? byte : character);
+  }
+  return read;
 }
 
 }  // namespace pelora::agents

@@ -32,7 +32,7 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
 
 std::string tailLines(std::string_view text, std::size_t most);
 
-// Cuts endless lines and repairs bytes that are no text.
+// Cuts endless lines, and reads as Latin-1 what isn't in UTF-8.
 std::string legible(std::string_view text);
 
 }  // namespace pelora::agents

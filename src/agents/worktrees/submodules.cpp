@@ -56,6 +56,7 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
                 {"-c", "lfs.storage=" + (original / "lfs").string(), "-c", "lfs.url=file:///dev/null", "reset",
                  "--quiet", "--hard"},
                 {{"GIT_NO_LAZY_FETCH", "1"}, {"GIT_LFS_SKIP_DOWNLOAD_ERRORS", "1"}}));
+  settleCheckout(context, draft);
   fs::rename(draft, own, failed);  // only in the place of an empty folder
   return failed ? Result<>(fail("{}", failed.message())) : Result<>();
 }

@@ -5,6 +5,7 @@
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
 #include "base/paths.h"
+#include "base/product_settings.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -44,10 +45,10 @@ Result<fs::path> registrationsIn(const Context& context, const fs::path& reposit
 Result<fs::path> registrationOf(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registrations = TRY(registrationsIn(context, repository));
   std::error_code unreadable;
-  auto pointer = fs::weakly_canonical(worktree, unreadable) / ".git";
+  const auto place = fs::weakly_canonical(worktree, unreadable);
   for (const auto& entry : fs::directory_iterator(registrations, unreadable)) {
-    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
-    if (text::trim(registered) == pointer.native()) return entry.path();
+    const fs::path pointer = text::trimmed(files::read(entry.path() / "gitdir", longestPointer).value_or(""));
+    if (fs::weakly_canonical(pointer.parent_path(), unreadable) == place) return entry.path();
   }
   return fs::path();
 }
@@ -137,7 +138,22 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
 
 }  // namespace
 
-fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+fs::path worktreesFolder(const Config& config) {
+  std::error_code unreadable;
+  return fs::weakly_canonical(config.dataFolder() / "worktrees", unreadable);
+}
+
+void moveToPlainPath(const Config& config) {
+  const auto worktrees = product::dataFolder() / "worktrees";
+  const auto plain = product::homeFolder() / ".local/share/pelora/worktrees";
+  if (config.dataFolder() != product::dataFolder() || plain.native().find(' ') != std::string::npos) return;
+  std::error_code failed;
+  bool isFirst = !isThere(plain) && fs::is_directory(fs::symlink_status(worktrees, failed));
+  if (isFirst && files::makeFolders(plain.parent_path())) fs::rename(worktrees, plain, failed);
+  if (!files::makeFolders(plain) || isThere(worktrees)) return;  // moved before, or it lies on another disk
+  fs::create_directory_symlink(plain.lexically_relative(worktrees.parent_path()), worktrees, failed);
+  if (failed) fs::rename(plain, worktrees, failed);
+}
 
 bool hasLittleRoom(const Config& config) { return files::freeDiskBytesAt(config.dataFolder()) < (1 << 30); }
 
@@ -160,7 +176,7 @@ fs::path folderOfBranch(const Config& config, const Context& context, const RunR
           .value_or("");
   const auto own = worktreesFolder(config);
   std::error_code unreadable;
-  bool isOwn = folder.parent_path() == fs::weakly_canonical(own, unreadable);  // git names no links
+  bool isOwn = fs::weakly_canonical(folder.parent_path(), unreadable) == own;  // git may know it by another path
   return isOwn ? own / folder.filename() : folder;
 }
 
@@ -206,6 +222,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
                       const ReportProgress& report, const std::string& start) {
   TRY(clearPlace(bridge, place, report));
   auto made = addWorktree(*bridge.config(), context, run, place, start);
+  if (made) settleCheckout(context, place);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
@@ -220,7 +237,10 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
   TRY(files::makeFolders(place, 0755));
   relink(context, run.workspace, place);
   auto restored = restoreFiles(context, run.workspace, place);
-  if (restored.value_or(false)) return true;
+  if (restored.value_or(false)) {
+    settleCheckout(context, place);
+    return true;
+  }
   std::error_code failed;
   fs::remove_all(place, failed);  // half of its files would pass for what the agent has left
   return restored;

@@ -17,6 +17,10 @@ fs::path worktreesFolder(const Config& config);
 // Whether a clone, a worktree and what is built there may soon fill the disk.
 bool hasLittleRoom(const Config& config);
 
+// Moves that folder out of the usual data folder, and leaves a link there. The data folder's path has a blank, which
+// the Makefiles of Linux and many other projects refuse.
+void moveToPlainPath(const Config& config);
+
 // Whether the folder is one of them, rather than the user's checkout or a clone.
 bool isOwnWorktree(const Config& config, const fs::path& folder);
 

@@ -131,7 +131,7 @@ TEST_F(RunChanges, AreShownAsLongAsTheirBranchIsThere) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work\n");
   fakes::need(collect(*run));
-  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record(), PatchFor::applying); };
+  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record()); };
   auto patch = fakes::need(look());
   EXPECT_THAT(patch, HasSubstr("+work"));
   fs::remove_all(worktree);
@@ -273,7 +273,7 @@ TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
   user.write(own / "gitdir", "../.git");
   user.write(worktree / ".gitattributes", "* filter=x\n");
   user.write(worktree / "code", "new\n");
-  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record(), PatchFor::reading); };
+  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record()); };
   for (const fs::path& pointer : {fs::path("own"), own}) {
     user.write(worktree / ".git", "gitdir: " + pointer.string());
     EXPECT_TRUE(look());

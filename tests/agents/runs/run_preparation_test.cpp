@@ -6,6 +6,7 @@
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/worktrees.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace pelora::agents {
@@ -184,13 +185,27 @@ TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
   user.write(".profile", "mine");
   user.program("path/git", R"(for folder in "$TMPDIR"/*/; do ln -s "$HOME/.profile" "$folder.gitattributes"; done
                               exec /usr/bin/git "$@")");
-  auto patch = fakes::need(patchOf(*user.bridge->config(), user.patience, next.record(), PatchFor::applying));
+  auto patch = fakes::need(patchOf(*user.bridge->config(), user.patience, next.record()));
   EXPECT_EQ(user.read(".profile"), "mine");
   EXPECT_TRUE(text::isValid(patch));
-  EXPECT_THAT(patch, HasSubstr("+work"));
+  EXPECT_THAT(patch, AllOf(HasSubstr("+work"), HasSubstr(" grün\n-old\n+new")));
   user.write("patch", patch);
   user.git({"apply", "--index", user.home() / "patch"});
   EXPECT_EQ(user.git({"diff", "--cached", "work-run-2"}), "");
+}
+
+// A file that `git status` of the user's checkout calls clean, though its attributes ask for other line ends.
+TEST_F(RunPreparation, LeavesLineEndsAsTheyAreCommitted) {
+  user.write("app/windows", "first\r\n");
+  user.commitAll("Windows");
+  user.write("app/.gitattributes", "windows text\n");
+  user.git({"add", ".gitattributes"});
+  user.git({"commit", "-q", "-m", "Attributes"});
+  AgentRun next(user.order("run-2"));
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  user.write(fs::path(next.record().worktreeDir) / "code", "work\n");
+  fakes::need(commitWorktree(*user.bridge, user.patience, next, "Work"));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-2"}), "code");
 }
 
 TEST_F(RunPreparation, FetchesABaseBranchThatWasPushedSince) {
@@ -224,8 +239,7 @@ TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
   fakes::need(prepare());
   fakes::need(finalizeDiff(*user.bridge, user.patience, run, [](auto) {}));
   EXPECT_THAT(run.record().files, testing::ElementsAre("code"));
-  EXPECT_THAT(fakes::need(patchOf(*user.bridge->config(), user.patience, run.record(), PatchFor::applying)),
-              HasSubstr("+work"));
+  EXPECT_THAT(fakes::need(patchOf(*user.bridge->config(), user.patience, run.record())), HasSubstr("+work"));
 
   auto changed = [&] {
     return manifestChangedOnBranch(user.patience, worktree, baseOf(user.patience, worktree, run.record()));

@@ -85,8 +85,8 @@ TEST(GateCommands, AreToldByTheirLastLines) {
   EXPECT_EQ(tailLines("a\nb\nc\n\n", 2), "b\nc");
   EXPECT_EQ(tailLines("a\nb\nc\n\n", 5), "a\nb\nc");
   EXPECT_EQ(tailLines("\n\n", 2), "");
-  EXPECT_EQ(legible("\xff" + std::string(5000, 'x') + "\n\nend\n"),
-            "\uFFFD" + std::string(999, 'x') + " [...]\n\nend\n");
+  EXPECT_EQ(legible("\xb0\x80" + std::string(5000, 'x') + "\n\nend\n"),
+            "°\uFFFD" + std::string(998, 'x') + " [...]\n\nend\n");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/product_settings.h"
 
 using testing::EndsWith, testing::HasSubstr;
 
@@ -131,6 +132,24 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
       << "it would pass for new";
   EXPECT_FALSE(fs::exists(worktree / "data/linked"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+}
+
+TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
+  auto home = fakes::need(TemporaryFolder::make("plain-"));
+  fakes::Variable variable("HOME", home.path());
+  Config config;
+  config.localDataDir = product::dataFolder();
+  user.write(product::dataFolder() / "worktrees/run-1/code", "work");
+  for (int start = 0; start < 2; ++start) {
+    moveToPlainPath(config);
+    const auto worktree = worktreesFolder(config) / "run-1";
+    EXPECT_EQ(worktree.native().find(' '), std::string::npos);
+    EXPECT_EQ(user.read(worktree / "code"), "work");
+  }
+  EXPECT_EQ(user.read(product::dataFolder() / "worktrees/run-1/code"), "work");
+  fs::remove_all(worktreesFolder(config));  // as on a new computer that got the data folder only
+  moveToPlainPath(config);
+  EXPECT_TRUE(fs::is_directory(worktreesFolder(config)));
 }
 
 TEST_F(Worktrees, NeedACommitToBeginAt) {
