@@ -5,10 +5,9 @@
 
 namespace pelora::agents {
 
-// The changes of a run's branch since it left its base, as a patch that is independent of the user's settings. The
-// content of binary files is in it only for `applying`.
-enum class PatchFor { reading, applying };
-Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use);
+// The changes of a run's branch since it left its base, as a patch that is independent of the user's settings. One that
+// is very long lacks the content of binary files.
+Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run);
 
 // The same of one commit, for models: the list of changed files, then the patch without lock files. It is read in the
 // user's repository, where the worktree's attributes don't count.

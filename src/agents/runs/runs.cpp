@@ -187,7 +187,7 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   auto run = found->record();
   bool hasBegun = !run.worktreeDir.empty() && !text::isBlank(run.baseBranch);
   if (!hasBegun) return http::writeJSON(reply, 200, json::object("patch", ""));
-  auto patch = patchOf(*bridge_.config(), request.context, run, PatchFor::applying);
+  auto patch = patchOf(*bridge_.config(), request.context, run);
   if (patch) return http::writeJSON(reply, 200, json::object("patch", *patch));
   http::writeJSON(reply, 200, json::object("patch", "", "error", patch.error().text()));
 }

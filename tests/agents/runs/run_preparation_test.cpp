@@ -184,7 +184,7 @@ TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
   user.write(".profile", "mine");
   user.program("path/git", R"(for folder in "$TMPDIR"/*/; do ln -s "$HOME/.profile" "$folder.gitattributes"; done
                               exec /usr/bin/git "$@")");
-  auto patch = fakes::need(patchOf(*user.bridge->config(), user.patience, next.record(), PatchFor::applying));
+  auto patch = fakes::need(patchOf(*user.bridge->config(), user.patience, next.record()));
   EXPECT_EQ(user.read(".profile"), "mine");
   EXPECT_TRUE(text::isValid(patch));
   EXPECT_THAT(patch, HasSubstr("+work"));
@@ -224,8 +224,7 @@ TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
   fakes::need(prepare());
   fakes::need(finalizeDiff(*user.bridge, user.patience, run, [](auto) {}));
   EXPECT_THAT(run.record().files, testing::ElementsAre("code"));
-  EXPECT_THAT(fakes::need(patchOf(*user.bridge->config(), user.patience, run.record(), PatchFor::applying)),
-              HasSubstr("+work"));
+  EXPECT_THAT(fakes::need(patchOf(*user.bridge->config(), user.patience, run.record())), HasSubstr("+work"));
 
   auto changed = [&] {
     return manifestChangedOnBranch(user.patience, worktree, baseOf(user.patience, worktree, run.record()));
