@@ -41,7 +41,7 @@ std::string withInterpreter(std::string script, const fs::path& programs) {
   return script.replace(0, end, line);
 }
 
-// Others than Python's find their own files beside them, as those of conda do.
+// Others than Python's find their own files beside them, and conda its environments beside its interpreter.
 void addPrograms(const auto& move, const fs::path& original, const fs::path& own) {
   constexpr std::size_t largest = 1 << 20;
   std::error_code failed;
@@ -50,7 +50,7 @@ void addPrograms(const auto& move, const fs::path& original, const fs::path& own
     auto name = entry->path().filename();
     auto script = entry->is_symlink(failed) ? fail("a link") : files::read(entry->path(), largest);
     bool isText = script && script->find('\0') == script->npos;
-    bool isPythons = isText && script->find(original / "python") != script->npos;
+    bool isPythons = isText && script->find(original / "python") != script->npos && !name.native().starts_with("conda");
     if (isPythons || (isText && text::lower(name.native()).starts_with("activate"))) {
       addFile(own / name, withInterpreter(move(*script), own), 0755);
     } else {
