@@ -12,7 +12,7 @@ namespace pelora::agents {
 class LoginShell {
  public:
   struct Times {
-    Duration limit = 30s;    // for one run of the shell, also beside work that takes all processors
+    Duration limit = 60s;    // for one run of the shell, also beside work that takes all processors
     Duration patience = 2s;  // of callers
     Duration holds = 60s;    // how long an answer, or none, is good enough for ask()
   };
