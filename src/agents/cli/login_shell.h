@@ -12,7 +12,7 @@ namespace pelora::agents {
 class LoginShell {
  public:
   struct Times {
-    Duration limit = 10s;    // for one run of the shell
+    Duration limit = 60s;    // for one run of the shell, also beside work that takes all processors
     Duration patience = 2s;  // of callers
     Duration holds = 60s;    // how long an answer, or none, is good enough for ask()
   };
@@ -23,7 +23,7 @@ class LoginShell {
 
   // Waits for the first answer, however slow the shell is, or for its failure. For whoever works with what it finds.
   void awaitFirst(const Context& context) {
-    variables_.renew(Duration::max());
+    variables_.renew(variables_.last() ? Duration::max() : times_.holds);  // what has failed may work by now
     (void)first_.await(context.within(times_.limit));
   }
 

@@ -78,7 +78,7 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
 }
 
 Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std::string> arguments,
-                const Variables& overrides, std::string_view input) {
+                const Variables& overrides, std::string_view input, Child::Handlers handlers) {
   auto place = placeOfCommand(arguments);
   const auto name = arguments[place];
   auto guards = guardsOf(name);
@@ -100,7 +100,7 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
   // A killed command would leave its locks in the user's repository, so only those that wait for the network are
   // killed.
   command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
-  return run(context, command, input);
+  return run(context, command, input, std::move(handlers));
 }
 
 Context uninterrupted(const Context& context) {

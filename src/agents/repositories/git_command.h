@@ -30,7 +30,7 @@ struct GitFolder {
 };
 GitFolder openFolder(const Context& context, const fs::path& folder);
 Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std::string> arguments,
-                const Variables& overrides = {}, std::string_view input = {});
+                const Variables& overrides = {}, std::string_view input = {}, Child::Handlers handlers = {});
 
 // For commands that change the files of a checkout: they go on when `context` ends. Half of another branch's files
 // would pass for somebody's changes.

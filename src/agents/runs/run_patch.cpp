@@ -25,10 +25,32 @@ constexpr std::initializer_list<const char*> withoutLockFiles = {
 };
 
 // The user's settings may change how git shows patches.
-std::vector<std::string> diffWith(std::initializer_list<std::string> options) {
+std::vector<std::string> diffWith(const std::vector<std::string>& options) {
   std::vector<std::string> arguments{"diff", "--no-color", "--src-prefix=a/", "--dst-prefix=b/"};
-  arguments.insert(arguments.end(), options);
+  arguments.insert(arguments.end(), options.begin(), options.end());
   return arguments;
+}
+
+// A patch to read. Data and notebooks may have gigabytes: they don't hide the other files, as long lines and files lose
+// their ends.
+Result<std::string> legibleDiff(const Context& context, const GitFolder& folder,
+                                const std::vector<std::string>& options) {
+  constexpr std::size_t longestLine = 1 << 28, longestFile = 1 << 20, longestPatch = 1 << 26;
+  std::string patch;
+  std::size_t start = 0, leftOut = 0;  // of the file at hand
+  auto endFile = [&] {
+    if (leftOut > 0) patch += fmt::format("[... {} lines are left out here ...]\n", std::exchange(leftOut, 0));
+    start = patch.size();
+  };
+  auto keep = [&](std::string_view line) {
+    if (line.starts_with(nextFile.substr(1))) endFile();
+    bool hasRoom = patch.size() - start < longestFile && patch.size() < longestPatch;
+    hasRoom ? void(patch.append(legible(line)) += '\n') : void(++leftOut);
+  };
+  auto diff = gitRun(context, folder, diffWith(options), {}, {}, {.output = byLine(keep, longestLine)});
+  if (!diff.succeeded()) return fail("{}", gitWords(diff));
+  endFile();
+  return patch;
 }
 
 // The same patch with all files as binary ones, whatever the project's attributes say.
@@ -81,10 +103,9 @@ Result<std::string> patchOf(const Config& config, const Context& context, const 
       fmt::format("{}...{}", baseOf(context, folder, run), hasOnlyBranch ? "refs/heads/" + run.branch : "HEAD");
   const auto arguments = diffWith({"--binary", changes, "--"});
   auto diff = gitRun(context, folder, arguments);
-  const bool isTooLong = diff.succeeded() && diff.cut;
-  if (isTooLong) diff = gitRun(context, folder, diffWith({changes, "--"}));
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  if (isTooLong || text::isValid(diff.output)) return std::move(diff.output);
+  if (diff.cut) return legibleDiff(context, openFolder(context, folder), {std::move(changes), "--"});
+  if (text::isValid(diff.output)) return std::move(diff.output);
   // The patch is sent as JSON, which holds UTF-8 only. As a binary patch, files in other encodings can be applied, too.
   auto binary = diffOfBinaries(config, context, folder, arguments);
   if (!binary.succeeded()) return fail("{}", gitWords(binary));
@@ -94,12 +115,11 @@ Result<std::string> patchOf(const Config& config, const Context& context, const 
 Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, const std::string& commit) {
   const GitFolder repository{run.workspace};
   const auto changes = fmt::format("{}...{}", baseOf(context, run.workspace, run), commit);
-  auto arguments = diffWith({changes, "--"});
-  arguments.insert(arguments.end(), withoutLockFiles.begin(), withoutLockFiles.end());
-  auto diff = gitRun(context, repository, std::move(arguments));
-  if (!diff.succeeded()) return fail("{}", gitWords(diff));
+  std::vector<std::string> options{changes, "--"};
+  options.insert(options.end(), withoutLockFiles.begin(), withoutLockFiles.end());
+  auto diff = TRY(legibleDiff(context, repository, options));
   auto files = TRY(answerOf(gitRun(context, repository, diffWith({"--stat=120,100,60", changes, "--"}))));
-  return files.empty() ? std::string() : fmt::format("{}\n\n{}", files, legible(diff.output));
+  return files.empty() ? std::string() : fmt::format("{}\n\n{}", files, diff);
 }
 
 std::string patchWithin(std::size_t room, std::string_view patch) {

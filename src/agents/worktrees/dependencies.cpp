@@ -95,7 +95,7 @@ bool copyPackages(const Context& context, const fs::path& checkout, const fs::pa
   bool isHalfMade = files::read(own / hidingFile).value_or("") == hidesHalfMade;
   if ((isThere(own) && !isHalfMade) || leadsOut(worktree, folder.parent_path())) return true;
   if (isPythonEnvironment(original)) {
-    makePythonEnvironment(checkout, worktree, folder);
+    makePythonEnvironment({checkout, original}, {worktree, own});
     return true;
   }
   std::error_code failed;  // then the agent installs what it needs
@@ -191,10 +191,17 @@ std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& fol
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
+// Other tools keep environments of their own.
+bool usesPip(const fs::path& folder) {
+  auto has = [&](const char* name) { return fileExists(folder / name); };
+  constexpr std::array manifests = {"pyproject.toml", "requirements.txt", "setup.py"},
+                       locks = {"uv.lock", "poetry.lock", "pdm.lock"};
+  return std::ranges::any_of(manifests, has) && std::ranges::none_of(locks, has);
+}
+
 // Installs the packages that are listed, and the project itself. One that can't be built at least gets the packages
 // that it asks for.
 std::string pythonCommandIn(const fs::path& folder) {
-  constexpr std::array locks = {"uv.lock", "poetry.lock", "pdm.lock"};  // of tools that keep environments of their own
   constexpr auto itself = "-e '.[dev,test]'";  // the extras are for its tests; pip doesn't mind if there are none
   constexpr auto dependencies =
       R"(python3 -c 'import tomllib; )"
@@ -202,8 +209,8 @@ std::string pythonCommandIn(const fs::path& folder) {
   // Not every project hides the notes that pip leaves beside its code.
   constexpr auto hideNotes = R"(find . -maxdepth 2 -name '*.egg-info' -exec sh -c 'echo "*" > "$0/.gitignore"' {} \;)";
   auto has = [&](const char* name) { return fileExists(folder / name); };
-  bool isProject = files::read(folder / "pyproject.toml").value_or("").find("[project]") != std::string::npos &&
-                   std::ranges::none_of(locks, has);
+  bool isProject =
+      files::read(folder / "pyproject.toml").value_or("").find("[project]") != std::string::npos && usesPip(folder);
   bool hasList = has("requirements.txt");
   if (!isProject && !hasList) return "";
 
@@ -325,10 +332,14 @@ PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) 
 }
 
 std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolders& users, const fs::path& worktree) {
+  if (users.checkout.empty()) return {};
   auto missing = copyOthers(context, users, worktree);
   for (const auto& folder : users.folders) {
     if (!copyPackages(context, users.checkout, worktree, folder)) missing.push_back(folder);
   }
+  auto active = activePythonEnvironment();
+  bool needsIt = !active.empty() && pythonEnvironmentOf(worktree).empty() && usesPip(worktree);
+  if (needsIt) makePythonEnvironment({users.checkout, active}, {worktree, worktree / ".venv"});
   return missing;
 }
 

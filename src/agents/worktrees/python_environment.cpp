@@ -41,18 +41,20 @@ std::string withInterpreter(std::string script, const fs::path& programs) {
   return script.replace(0, end, line);
 }
 
-void addPrograms(const Move& move, const fs::path& original, const fs::path& own) {
+// Others than Python's find their own files beside them, and conda its environments beside its interpreter.
+void addPrograms(const auto& move, const fs::path& original, const fs::path& own) {
   constexpr std::size_t largest = 1 << 20;
   std::error_code failed;
   fs::create_directory(own, failed);
   for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
-    auto place = own / entry->path().filename();
-    auto target = fs::read_symlink(entry->path(), failed);
-    auto script = failed ? files::read(entry->path(), largest) : fail("a link");
-    if (script && script->find('\0') == script->npos) {
-      addFile(place, withInterpreter(move(*script), own), 0755);
+    auto name = entry->path().filename();
+    auto script = entry->is_symlink(failed) ? fail("a link") : files::read(entry->path(), largest);
+    bool isText = script && script->find('\0') == script->npos;
+    bool isPythons = isText && script->find(original / "python") != script->npos && !name.native().starts_with("conda");
+    if (isPythons || (isText && text::lower(name.native()).starts_with("activate"))) {
+      addFile(own / name, withInterpreter(move(*script), own), 0755);
     } else {
-      fs::create_symlink(target.empty() ? entry->path() : target, place, failed);
+      fs::create_symlink(entry->path(), own / name, failed);
     }
     failed.clear();
   }
@@ -72,19 +74,26 @@ void addPackages(const Move& move, const fs::path& original, const fs::path& own
 
 }  // namespace
 
-void makePythonEnvironment(const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
-  const Move move{checkout.string(), worktree.string()};
-  auto original = checkout / folder, own = worktree / folder;
+void makePythonEnvironment(const PythonProject& users, const PythonProject& worktrees) {
+  const auto& [checkout, original] = users;
+  const auto& [worktree, own] = worktrees;
+  const Move toOwn{original.string(), own.string()}, toWorktree{checkout.string(), worktree.string()};
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / ".gitignore", "*\n", 0644);
-  addFile(own / settings, files::read(original / settings).value_or(""), 0644);
-  addPrograms(move, original / "bin", own / "bin");
+  auto home = fmt::format("home = {}\n", (original / "bin").string());  // conda's have no such file
+  addFile(own / settings, files::read(original / settings).value_or(home), 0644);
+  addPrograms([&](auto& text) { return toWorktree(toOwn(text)); }, original / "bin", own / "bin");
   for (fs::directory_iterator entry(original / "lib", failed), end; entry != end; entry.increment(failed)) {
     auto packages = fs::path("lib") / entry->path().filename() / "site-packages";
-    if (fs::is_directory(original / packages, failed)) addPackages(move, original / packages, own / packages);
+    if (fs::is_directory(original / packages, failed)) addPackages(toWorktree, original / packages, own / packages);
   }
   if (fs::is_symlink(original / "lib64", failed)) fs::create_directory_symlink("lib", own / "lib64", failed);
+}
+
+fs::path activePythonEnvironment() {
+  auto virtualenv = environmentVariable("VIRTUAL_ENV");
+  return virtualenv.empty() ? environmentVariable("CONDA_PREFIX") : virtualenv;
 }
 
 }  // namespace pelora::agents

@@ -62,11 +62,21 @@ bool isCompiled(const fs::path& file) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
+// Whether an agent has linked to the user's data, which a `.gitignore` hides as a folder only ("data/"). Merged into
+// the checkout, the link would take the place of that folder: git deletes what it ignores.
+bool standsForIgnored(const Context& context, const RunRecord& run, const fs::path& link) {
+  std::error_code unreadable;
+  return fs::is_symlink(run.folder() / link, unreadable) &&
+         gitRun(context, checkoutOf(context, run.workspace), {"check-ignore", "--quiet", "--", link / ""}).succeeded();
+}
+
 // Gives what package managers, CMake and other tools keep a `.gitignore` of its own, as some of them do themselves.
 // They leave a mark there, and git knows no file of it.
-void hideToolFolders(const Context& context, const fs::path& worktree) {
+void hideToolFolders(const Context& context, const RunRecord& run, const fs::path& worktree) {
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   for (const fs::path file : listedNames(listed)) {
+    if (standsForIgnored(context, run, file))
+      orLog("hide a link", excludeFromGit(context, worktree, "/" + file.string()));
     const auto folder = file.parent_path(), name = file.filename();
     bool isMark = name == "CACHEDIR.TAG" ||
                   (name == "pyvenv.cfg" && folder.filename().native().find("env") != std::string::npos) ||
@@ -252,7 +262,7 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
-  hideToolFolders(context, worktree);
+  hideToolFolders(context, run, worktree);
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);

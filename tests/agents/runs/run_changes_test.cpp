@@ -121,6 +121,8 @@ TEST_F(RunChanges, IncludeNothingThatToolsMakeAgain) {
   }
   user.git({"init", "-q", worktree / "out/_deps/json-src"});
   user.write(worktree / "out/_deps/json-src/json.h", "fetched");
+  user.write("app/.gitignore", "data/\n");  // hides no link
+  fs::create_directory_symlink(user.repository / "data", worktree / "data");
   fakes::need(collect(*run));
   EXPECT_THAT(run->record().files,
               testing::ElementsAre(".gitignore", "backend/app.py", "backend/pyvenv.cfg", "own/CMakeCache.txt",
@@ -139,6 +141,18 @@ TEST_F(RunChanges, AreShownAsLongAsTheirBranchIsThere) {
   user.git({"worktree", "prune"});
   user.git({"branch", "-D", run->record().branch});
   EXPECT_EQ(look().error().text(), "the run's worktree is gone");
+}
+
+// Such as notebooks with pictures.
+TEST_F(RunChanges, AreJudgedBehindFilesOfAnyLength) {
+  auto run = start(user.order("run-1"));
+  user.write(worktree / "a", std::string(1 << 20, 'x') + "\n");
+  user.write(worktree / "b", std::string(1 << 20, '\n'));
+  user.write(worktree / "c", "work\n");
+  fakes::need(collect(*run));
+  auto patch = fakes::need(judgedPatchOf(user.patience, run->record(), run->record().branch));
+  EXPECT_THAT(patch, AllOf(HasSubstr("x [...]\n"), HasSubstr("lines are left out here"), HasSubstr("+work")));
+  EXPECT_LT(patch.size(), 1200 << 10);
 }
 
 TEST_F(RunChanges, StayUncommittedOnABranchThatPeopleReleaseFrom) {

@@ -291,6 +291,22 @@ TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
   fs::create_directory(worktree / "src");
   auto found = runShellCommand(user.patience, worktree / "src", "command -v app; echo $VIRTUAL_ENV").output;
   EXPECT_EQ(found, fmt::format("{0}/bin/app\n{0}\n", own.string()));
+
+  // So has a project without one of its own, if one is active in the user's shell.
+  const auto active = user.home() / "conda";
+  fs::rename(original, active);
+  fs::remove(active / "pyvenv.cfg");
+  user.write(active / "bin/app", "#!" + (active / "bin/python").string() + "\nimport app\n");
+  user.write(active / "bin/conda", "#!" + (active / "bin/python").string() + "\n");
+  const fakes::Variable conda("CONDA_PREFIX", active);
+  EXPECT_FALSE(fs::exists(setUp(user.order("run-2")) / ".venv"));
+  user.write("app/requirements.txt", "");
+  user.commitAll("Python");
+  own = setUp(user.order("run-3")) / ".venv";
+  EXPECT_EQ(user.read(own / "pyvenv.cfg"), fmt::format("home = {}/bin\n", active.string()));
+  EXPECT_EQ(user.read(own / packages / "app.pth"), (own.parent_path() / "src").string());
+  EXPECT_THAT(user.read(own / "bin/app"), HasSubstr((own / "bin/python").string()));
+  EXPECT_EQ(fs::read_symlink(own / "bin/conda"), active / "bin/conda") << "it finds its environments by that";
 }
 
 // An agent would change it there.
