@@ -234,8 +234,7 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
 
 TEST_F(BuildsTest, KeepTheirResultWhenTheyCannotGoOn) {
   auto run = build(request());
-  fs::remove(fs::path(run.worktreeDir) / ".git");
-  git({"worktree", "prune"});
+  fs::remove_all(git({"rev-parse", "--absolute-git-dir"}) + "/worktrees");
   git({"branch", "-D", run.branch});
   EXPECT_EQ(resume({.runID = run.id}).state, RunState::error);
   auto after = runs.registry().get(run.id)->record();
