@@ -309,12 +309,13 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
 struct Creating {
   std::string title;
   std::optional<std::string> markdown;
-  WholeNumber spaceID;
+  WholeNumber spaceID, original;
 
   void members(auto&& json) {
     json("title", title);
     json("markdown", markdown);
     json("space_id", spaceID);
+    json("original", original);
   }
 };
 
@@ -324,6 +325,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   takeHead(document.markdown);
+  if (arguments.original != 0) document.original = TRY(wiki.read(context, arguments.original)).body;
   if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new
     orLog(context, "sync spaces", syncSpaces(wiki.bridge(), context));
     TRY(checkSpace(wiki, context, document.spaceID));
@@ -455,6 +457,8 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
        {R"({"type":"object","properties":{
          "title":{"type":"string"},
          "markdown":{"type":"string","description":"The content, as Markdown without HTML."},
+         "original":{"type":"integer",
+                     "description":"The id of the document that is translated, or a template: its layout is kept."},
          "space_id":{"type":"integer","description":"The space to put it in; see pelora_list_spaces."}},
          "required":["title","markdown"]})"},
        calling(create, wiki)},
