@@ -301,8 +301,15 @@ class Editing {
     addUnseen(behind.back());
     for (std::size_t i = 0; i < written.size(); ++i) {
       const auto* part = sources[i];
-      edited.emplace_back(part ? editNode(*part->node, *part->seen, std::move(written[i])) : std::move(written[i]),
-                          part);
+      if (part) written[i] = editNode(*part->node, *part->seen, std::move(written[i]));
+      // As people do who click on an empty line and write.
+      bool fillsEmpty = !part && isLine(written[i]) && !edited.empty() && isEmpty(edited.back().first);
+      if (fillsEmpty) {
+        written[i] = withRest(edited.back().first, {.type = "paragraph"}, std::move(written[i]));
+        part = edited.back().second;
+        edited.pop_back();
+      }
+      edited.emplace_back(std::move(written[i]), part);
       addUnseen(behind[i]);
     }
     return inBoxes(std::move(edited));

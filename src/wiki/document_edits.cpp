@@ -8,8 +8,6 @@
 #include "bridge/cloud.h"
 #include "markup/edited_document.h"
 #include "markup/editor_to_markdown.h"
-#include "markup/markdown_to_editor.h"
-#include "markup/mend_markdown.h"
 #include "wiki/document_writer.h"
 #include "wiki/wiki.h"
 
@@ -69,7 +67,7 @@ std::string versionOf(std::string_view markdown) { return "v" + toHex(sha256(mar
 
 Result<Written> Wiki::create(const Context& context, const NewDocument& document) {
   auto session = TRY(signedIn(bridge_));
-  const auto body = markup::markdownToEditor(markup::mendMarkdown(document.markdown));
+  const auto body = markup::editDocument(document.original, document.markdown).body;
   if (context.ended()) return fail(context.cause());
   auto change = lastChange(bridge_.database(), context).value_or(0);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
@@ -108,7 +106,7 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
   auto take = [](const Row& row) { return Written{row.number(0), versionOfBody(row.text(1))}; };
   TRY(bridge_.database().read(context, query, into(found, take)));
   if (found.empty()) return std::nullopt;
-  auto version = versionOfBody(markup::markdownToEditor(markup::mendMarkdown(document.markdown)));
+  auto version = versionOfBody(markup::editDocument(document.original, document.markdown).body);
   for (auto& one : found) {
     if (one.version == version) return std::move(one);
   }

@@ -10,6 +10,7 @@ namespace pelora::wiki {
 struct NewDocument {
   std::string title, markdown;
   std::int64_t spaceID = 0;  // 0: none
+  std::string original;      // the text whose layout it takes over
 };
 
 struct DocumentEdit {

@@ -200,25 +200,36 @@ Head takeHead(std::string& markdown) {
 struct Updating {
   WholeNumber id;
   std::optional<std::string> title, markdown;
-  std::string version;
-  bool isShorter = false;  // on purpose
+  std::string replaced, version;
+  bool isEverywhere = false, isShorter = false;  // on purpose
 
   void members(auto&& json) {
     json("id", id);
     json("title", title);
     json("markdown", markdown);
+    json("replaces", replaced);
+    json("everywhere", isEverywhere);
     json("version", version);
     json("shorter", isShorter);
   }
 };
+
+// Nobody can write a manual of 200 pages anew for a word. Models write plain blanks for those that don't break.
+Result<std::string> replacePart(std::string text, const Updating& arguments) {
+  auto pattern = text::replaceAll(RE2::QuoteMeta(arguments.replaced), "\\ ", "[ \u00A0\u202F]");
+  auto places = RE2::GlobalReplace(&text, pattern, text::replaceAll(*arguments.markdown, "\\", "\\\\"));
+  if (places == 0) return fail("the text that \"replaces\" names isn't in document {}", arguments.id.value);
+  if (places == 1 || arguments.isEverywhere) return text;
+  return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
+}
 
 // That a reader sees.
 std::int64_t charactersOf(std::string_view text) {
   return std::count_if(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && (c & 0xC0) != 0x80; });
 }
 
-// Refuses what is only a part of a long document, as the rest would be deleted. A part begins like a later one, or ends
-// like an earlier one. An agent that has seen less, for whatever reason, writes a shorter text.
+// Refuses what is only a part of a document, as the rest would be deleted. An agent that has seen less, for whatever
+// reason, writes a shorter text.
 Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& arguments, std::string_view markdown) {
   auto stored = wiki.read(context, arguments.id);
   if (!stored) return {};  // then writing fails, and says why
@@ -228,28 +239,11 @@ Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& argument
     return fail("a part of the text was left out before you got it; it can't replace the whole document");
   }
   auto removed = charactersOf(before) - charactersOf(markdown);
-  if (removed <= 0 || arguments.isShorter) return {};
-
-  auto parts = partsOf(before);
-  static constexpr std::size_t enough = 100;
-  auto begin = [](std::string_view text) { return text::trim(text).substr(0, enough); };
-  auto end = [](std::string_view text) {
-    text = text::trim(text);
-    return text.substr(text.size() - std::min(text.size(), enough));
-  };
-  bool hasBegin = begin(markdown) == begin(parts.front()), hasEnd = end(markdown) == end(parts.back());
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    bool isPart = (!hasBegin && begin(markdown) == begin(parts[i])) || (!hasEnd && end(markdown) == end(parts[i]));
-    if (!isPart) continue;
-    return fail(
-        "this is only part {} of {}; pass on the whole document, or \"shorter\": true if all other parts are to go",
-        i + 1, parts.size());
-  }
-  constexpr std::int64_t mostRemoved = 1'000;
-  if (removed <= mostRemoved) return {};
+  auto mostRemoved = partsOf(before).size() > 1 ? 0 : 1'000;
+  if (removed <= mostRemoved || arguments.isShorter) return {};
   return fail(
-      "the document would lose {} characters. Pass on \"shorter\": true if they are to go; if not, you have seen "
-      "only a part of it: read it again",
+      "the document would lose {} characters. Pass on \"shorter\": true if they are to go; if not, you have only a "
+      "part of it: pass on what changes, with \"replaces\"",
       removed);
 }
 
@@ -315,12 +309,13 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
 struct Creating {
   std::string title;
   std::optional<std::string> markdown;
-  WholeNumber spaceID;
+  WholeNumber spaceID, original;
 
   void members(auto&& json) {
     json("title", title);
     json("markdown", markdown);
     json("space_id", spaceID);
+    json("original", original);
   }
 };
 
@@ -330,6 +325,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   takeHead(document.markdown);
+  if (arguments.original != 0) document.original = TRY(wiki.read(context, arguments.original)).body;
   if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new
     orLog(context, "sync spaces", syncSpaces(wiki.bridge(), context));
     TRY(checkSpace(wiki, context, document.spaceID));
@@ -342,23 +338,30 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
 }
 
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
-  auto [id, title, markdown, version, isShorter] = arguments;
+  auto [id, title, markdown, replaced, version, isEverywhere, isShorter] = arguments;
   if (id == 0) return fail("id is required");
-  if (!title && !markdown) return fail("title or markdown is required");
+  if (!markdown && (!title || !replaced.empty())) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  if (markdown) {
-    TRY_IN("markdown", checkLength(*markdown));
+  if (!replaced.empty()) {
+    auto before = markup::editorToMarkdown(TRY(wiki.read(context, id)).body);
+    version = versionOf(before);
+    markdown = TRY(replacePart(std::move(before), arguments));
+  } else if (title && text::isBlank(markdown.value_or(""))) {
+    markdown.reset();  // some models fill in what they leave out
+  }
+  if (markdown) TRY_IN("markdown", checkLength(*markdown));
+  if (markdown && replaced.empty()) {
     auto head = takeHead(*markdown);
     if (!head.part.empty()) {
-      return fail("by the lines above it this is only part {}; pass on the whole document without them", head.part);
+      return fail("by the lines above it this is only part {}; pass on what changes, with \"replaces\"", head.part);
     }
     if (text::isBlank(version)) version = head.version;
+    if (text::isBlank(version)) {
+      return fail("version is required with markdown: read document {} and pass on the version above its text",
+                  id.value);
+    }
+    TRY(checkWhole(wiki, context, arguments, *markdown));
   }
-  if (title && text::isBlank(markdown.value_or(""))) markdown.reset();  // some models fill in what they leave out
-  if (markdown && text::isBlank(version)) {
-    return fail("version is required with markdown: read document {} and pass on the version above its text", id.value);
-  }
-  if (markdown) TRY(checkWhole(wiki, context, arguments, *markdown));
   auto written = TRY(wiki.update(context, {id, title, markdown, version}));
   if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
   return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
@@ -399,7 +402,8 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
        "Search the user's Pelora wiki by topic or keyword. Gives the best documents with the place that matched; read "
        "one in full with pelora_read_doc.",
        {R"({"type":"object","properties":{
-         "query":{"type":"string","description":"Words to look for. Quotes keep a phrase together."},
+         "query":{"type":"string",
+                  "description":"Words to look for. Quotes keep a phrase together; user* also finds longer words."},
          "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
          "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}},"required":["query"]})"},
        calling(search, wiki)},
@@ -452,24 +456,28 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
        "Create a private, unpublished document in the user's Pelora wiki.",
        {R"({"type":"object","properties":{
          "title":{"type":"string"},
-         "markdown":{"type":"string","description":"The content, as Markdown."},
+         "markdown":{"type":"string","description":"The content, as Markdown without HTML."},
+         "original":{"type":"integer",
+                     "description":"The id of the document that is translated, or a template: its layout is kept."},
          "space_id":{"type":"integer","description":"The space to put it in; see pelora_list_spaces."}},
          "required":["title","markdown"]})"},
        calling(create, wiki)},
       {ToolGroup::writing,
        "pelora_update_document",
-       "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays. To "
-       "replace the content, read it first and pass on its version: when somebody has changed it since, nothing is "
-       "written.",
+       "Change the title or the content of a document of the user's Pelora wiki. What is left out stays. To change "
+       "some words or a part, pass on just these. To replace the whole content, read it first and pass on its version: "
+       "when somebody has changed it since, nothing is written.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer"},
          "title":{"type":"string"},
-         "markdown":{"type":"string",
-                     "description":"The whole new content, as Markdown, without the lines that tell about the document."},
+         "replaces":{"type":"string",
+                     "description":"The words or the part to change, exactly as in the text; all of it when left out."},
+         "everywhere":{"type":"boolean","description":"Needed, as true, to change these in more than one place."},
+         "markdown":{"type":"string","description":"What takes their place, as Markdown without HTML."},
          "version":{"type":"string",
-                    "description":"Needed with markdown: the version of the content that is replaced, as you were told."},
+                    "description":"Needed where all of the content is replaced: its version, as you were told."},
          "shorter":{"type":"boolean",
-                    "description":"Needed, as true, where more than 1,000 characters of the content are to go."}},
+                    "description":"Needed, as true, where much of the content is to go."}},
          "required":["id"]})"},
        calling(update, wiki)},
       {ToolGroup::web,

@@ -272,6 +272,16 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
       {R"({"type":"paragraph","content":[{"type":"text","text":"„a@b.de“ 5 "},{"type":"text","marks":[{"type":"underline"}],"text":"c"}]})",
        "5", "6",
        R"({"type":"paragraph","content":[{"type":"text","text":"„a@b.de“ 6 "},{"type":"text","marks":[{"type":"underline"}],"text":"c"}]})"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"paragraph","content":)"
+       R"([{"type":"text","text":"a"}]}]},{"type":"tableHeader","content":[{"type":"paragraph","attrs":{"textAlign":"right"}}]}]}]})",
+       "|  |", "| 5 |",
+       R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"paragraph","content":)"
+       R"([{"type":"text","text":"a"}]}]},{"type":"tableHeader","content":[{"type":"paragraph","attrs":{"textAlign":"right"},"content":)"
+       R"([{"type":"text","text":"5"}]}]}]}]})"},
+      {R"({"type":"heading","attrs":{"level":2},"content":[{"type":"text","text":"a"}]},{"type":"paragraph"},{"type":"horizontalRule"})",
+       "a\n", "a\n\nb\n",
+       R"({"type":"heading","attrs":{"level":2},"content":[{"type":"text","text":"a"}]},)"
+       R"({"type":"paragraph","content":[{"type":"text","text":"b"}]},{"type":"horizontalRule"})"},
       {R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 5"}]}]}]})",
        "5", "6",
        R"({"type":"orderedList","attrs":{"start":12},"content":[{"type":"listItem","content":[{"type":"paragraph","content":[{"type":"text","text":"Mai: 6"}]}]}]})"},

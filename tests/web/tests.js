@@ -53,9 +53,10 @@ const tests = {
         '<p>&lt;img src=x onerror=alert()&gt; [x](javascript:alert())</p>',
       ],
       [
-        'See https://a.org/Pelora_(sea), [b](https://a.org/c_(d)) or [e](/documents/7).',
+        'See https://a.org/Pelora_(sea), [b](https://a.org/c_(d)) or [e](/documents/7) in [*f*](#g).',
         '<p>See <a href="https://a.org/Pelora_(sea)" target="_blank">a.org/Pelora_(sea)</a>, ' +
-          '<a href="https://a.org/c_(d)" target="_blank">b</a> or <a href="/documents/7">e</a>.</p>',
+          '<a href="https://a.org/c_(d)" target="_blank">b</a> or <a href="/documents/7">e</a> in ' +
+          '<span><em>f</em></span>.</p>',
       ],
       [
         '- a\n  - b\n- [ ] c\n\n3) d',

@@ -127,6 +127,10 @@ TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
             "error: document 1 wasn't changed, because a callout would be lost; leave the part that has it as it is");
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
   EXPECT_EQ(cloud.documents()[0].body, document(chart, "Friday")) << "a new title leaves the text alone";
+
+  tool("pelora_create_document", {{"title", "Frei"}, {"markdown", "Zu\n\nAm Freitag."}, {"original", 1}});
+  EXPECT_EQ(cloud.documents().back().body,
+            text::replaceAll(text::replaceAll(document(chart, "Freitag"), "On", "Am"), "Closed", "Zu"));
 }
 
 TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) {

@@ -82,13 +82,30 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
   // Nor do they always write all of it back.
   for (int i : {1, 2, part - 1}) {
     std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", i}, {"version", version}});
-    auto only = fmt::format("only part {} of {}; pass on the whole document", i, part - 1);
+    auto only = fmt::format("only part {} of {}; pass on what changes", i, part - 1);
     auto bare = text.substr(text.find("\n---\n\n") + 6);
     for (const auto& markdown : {text, bare, i == 1 ? "Mended " + bare : bare + " mended"}) {
       auto answer = tool("pelora_update_document", {{"id", 1}, {"version", version}, {"markdown", markdown}});
-      EXPECT_NE(answer.find(only), answer.npos) << answer;
+      EXPECT_THAT(answer, HasSubstr(markdown == text ? only : "the document would lose "));
     }
   }
+}
+
+TEST_F(Tools, AWordIsReplacedWithoutWritingAllOfTheDocument) {
+  cloud.setDocuments(
+      {{.id = 1, .title = "Manual", .body = "Users wait 10\u00A0s.\n\n| Users |\n| --- |\n| C:\\1 |\n"}});
+  ASSERT_EQ(syncDocuments(*bridge, context), 1);
+  auto write = [&](const char* replaced, const char* text, bool isEverywhere = false) {
+    return tool("pelora_update_document",
+                {{"id", 1}, {"replaces", replaced}, {"markdown", text}, {"everywhere", isEverywhere}});
+  };
+  EXPECT_EQ(write("users", "People"), "error: the text that \"replaces\" names isn't in document 1");
+  EXPECT_EQ(write("Users", "People"),
+            "error: that text is there 2 times; name more of it, or pass on \"everywhere\": true");
+  EXPECT_THAT(write("Users", "People", true), StartsWith("Document 1 updated."));
+  EXPECT_THAT(write("wait 10 s", "wait"), StartsWith("Document 1 updated."));
+  EXPECT_THAT(write("C:\\1", "D:\\1"), StartsWith("Document 1 updated."));
+  EXPECT_EQ(document(1)["body"], "People wait.\n\n| People |\n| --- |\n| D:\\1 |\n");
 }
 
 TEST_F(Tools, TheNextPartIsOfTheTextThatWasBegun) {
