@@ -63,6 +63,9 @@ Held<GProxyResolver> proxiesOfVariables() {
 // They hear of a change of the settings only here, as nobody else runs their events in a program without windows.
 GProxyResolver* proxiesOfDesktop() {
   static auto* const events = [] {
+    // By this connection GLib hears of them, and would end the program as soon as the desktop's session ends.
+    auto* bus = ::g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    if (bus) ::g_dbus_connection_set_exit_on_close(bus, false);
     auto* own = ::g_main_context_new();
     ::g_main_context_push_thread_default(own);
     ::g_proxy_resolver_get_default();

@@ -53,6 +53,25 @@ TEST(BridgeProgram, ABrokenConfigurationIsAClearLineWithoutTheToken) {
                                            testing::Not(testing::HasSubstr("eyJ"))));
 }
 
+// It may have been started by SSH, and go on when its user has logged out.
+TEST(BridgeProgram, OutlivesTheDesktopSessionThatItWasStartedIn) {
+  Home home;
+  Queue<std::string> addresses{1};
+  auto tell = [&](std::string_view line) { addresses.offer(std::string(line)); };
+  auto session = Child::start({.program = "dbus-daemon", .arguments = {"--session", "--nofork", "--print-address"}},
+                              {byLine(tell), {}});
+  ASSERT_TRUE(session) << session.error().text();
+  auto command = home.command(asDaemon);
+  command.environment->set("DBUS_SESSION_BUS_ADDRESS", addresses.pop(fakes::patience()).value());
+  StartedBridge bridge(home, std::move(command));
+  ASSERT_TRUE(bridge.wrote("listening on"));
+  ASSERT_TRUE(bridge.call("GET", "/internal/proxy?url=https://far.test/"));
+  (*session)->end(5s);
+  EXPECT_FALSE(bridge.child().wait(Context().within(1s)));
+  ASSERT_TRUE(bridge.askToEnd());
+  EXPECT_EQ(bridge.end(), "exit status 0");
+}
+
 TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
   Home home;
   StartedBridge bridge(home, {"--mode", "stdio"});
