@@ -56,7 +56,7 @@ std::vector<json::Raw> Toolbox::list(const Context& context, const std::vector<T
 }
 
 Result<json::Raw> Toolbox::invokeTool(const Context& context, std::string_view name, const json::Raw& arguments) const {
-  if (bridge_.isOtherSignedIn() && !asksUser(name)) {
+  if (bridge_.isOtherSignedIn() && !servesAnyTime(name)) {
     return fail(errors::denied,
                 "Another Pelora workspace or account is open now than the one that this work belongs to. "
                 "This tool works again once the user has gone back there.");
@@ -88,10 +88,10 @@ std::vector<Tool>::const_iterator Toolbox::find(std::string_view name) const {
   return std::find_if(tools_.begin(), tools_.end(), [&](const auto& each) { return each.name == name; });
 }
 
-// Such a question reaches the account that the work belongs to, whoever is signed in.
-bool Toolbox::asksUser(std::string_view name) const {
+// A question reaches the account that the work belongs to, whoever is signed in, and the copy of its wiki is here.
+bool Toolbox::servesAnyTime(std::string_view name) const {
   auto tool = find(name);
-  return tool != tools_.end() && tool->group == ToolGroup::permission;
+  return tool != tools_.end() && (tool->group == ToolGroup::permission || tool->group == ToolGroup::wiki);
 }
 
 std::string numberText(json::Reader& reader) {

@@ -97,8 +97,8 @@ class Toolbox {
   // which a tool has no name or that of another, so such definitions are left out.
   std::vector<json::Raw> list(const Context& context, const std::vector<ToolGroup>& groups) const;
 
-  // Runs the tool of that name, listed or not. In a process that works for one account only, it fails while another one
-  // is signed in.
+  // Runs the tool of that name, listed or not. In a process that works for one account only, those that need the
+  // service fail while another one is signed in.
   Result<json::Raw> invokeTool(const Context& context, std::string_view name, const json::Raw& arguments) const;
 
   const PromptSource& prompts() const { return prompts_; }
@@ -110,7 +110,7 @@ class Toolbox {
 
  private:
   std::vector<Tool>::const_iterator find(std::string_view name) const;
-  bool asksUser(std::string_view name) const;
+  bool servesAnyTime(std::string_view name) const;
   bool allowed(const Tool& tool) const { return !tool.needs || (*bridge_.config()).*tool.needs; }
   Result<json::Raw> run(const Context& context, std::string_view name, const json::Raw& arguments) const;
 

@@ -9,20 +9,13 @@ namespace pelora::runtime {
 
 namespace {
 
-// What the service said last, and about whom.
+// What the service said last about an account.
 struct Permission {
-  std::string service;
-  std::uint64_t tenantID = 0, userID = 0;
   bool unchecked = false;  // this service asks no more than that somebody is signed in
   std::optional<OfflineRuntimeGrant> grant;
   std::string signingPublicKey;
 
-  Account account() const { return {service, tenantID, userID}; }
-
   void members(auto&& json) {
-    json("Service", service);
-    json("TenantID", tenantID);
-    json("UserID", userID);
     json("Unchecked", unchecked, json::OmitEmpty);
     json("Grant", grant, json::OmitEmpty);
     json("SigningPublicKey", signingPublicKey, json::OmitEmpty);
@@ -41,40 +34,38 @@ bool grants(const Permission& said, Bridge& bridge, const Account& account, std:
 
 fs::path fileOf(Bridge& bridge) { return bridge.config()->dataFolder() / "ai-runtime-offline-grant.json"; }
 
-// None that was about another account.
-std::optional<Permission> remembered(Bridge& bridge, const Account& account) {
-  auto text = files::read(fileOf(bridge));
-  auto said = json::decode<Permission>(text.value_or("{}"));
-  return said && said->account() == account ? std::optional(std::move(*said)) : std::nullopt;
+// By the names of their accounts.
+using Permissions = std::map<std::string, Permission>;
+
+Permissions remembered(Bridge& bridge) {
+  return json::decode<Permissions>(files::read(fileOf(bridge)).value_or("{}")).value_or(Permissions());
 }
 
 // Without the file a turn only has to wait for the service.
 void remember(Bridge& bridge, const Account& account, Permission said) {
-  std::tie(said.service, said.tenantID, said.userID) = std::tie(account.service, account.tenantID, account.userID);
-  auto text = json::encode(said);
-  auto file = fileOf(bridge);
-  if (files::read(file).value_or("") == text) return;
-  orLog("keep AI runtime authorization", files::replace(file, text));
+  auto all = remembered(bridge);
+  all[nameOf(account)] = std::move(said);
+  auto text = json::encode(all);
+  if (files::read(fileOf(bridge)).value_or("") == text) return;
+  orLog("keep AI runtime authorization", files::replace(fileOf(bridge), text));
 }
 
 // A valid grant outlives an answer without one.
 void rememberGrant(Bridge& bridge, const Account& account, Permission said) {
   said.unchecked = false;
-  if (!grants(said, bridge, account, {})) {
-    auto before = remembered(bridge, account);
-    if (before && grants(*before, bridge, account, {})) return;
+  if (grants(said, bridge, account, {}) || !grants(remembered(bridge)[nameOf(account)], bridge, account, {})) {
+    remember(bridge, account, std::move(said));
   }
-  remember(bridge, account, std::move(said));
 }
 
 }  // namespace
 
 Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
                             std::string_view permissionPosture, Duration patience, Duration patienceWhenAllowed) {
-  auto session = sessionOf(*bridge.config());
-  if (session.token.empty() || session.account != account) return needsSignIn();
+  auto session = signedIn(bridge, account);
+  if (!session) return needsSignIn();
   if (authorizedOfflineUntil(bridge, account, permissionPosture)) patience = patienceWhenAllowed;
-  auto answer = remoteHostRequest(context.within(patience), session, "POST", product::cloud::runtimeAuthorization,
+  auto answer = remoteHostRequest(context.within(patience), *session, "POST", product::cloud::runtimeAuthorization,
                                   json::encode(json::object("InstallID", bridge.device().installID())));
   if (answer) {
     rememberGrant(bridge, account, json::decode<Permission>(*answer).value_or(Permission()));
@@ -90,7 +81,7 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
     return fail(errors::signInExpired, "session expired - sign in again in the web app");
   }
   if (error.is(errors::denied)) {
-    orLog("forget AI runtime authorization", files::remove(fileOf(bridge)));
+    remember(bridge, account, {});
     return fail(notAuthorized, "this desktop is not authorized to run AI work");
   }
   bool isAway = error.is(errors::unavailable) || error.is(errors::timedOut);
@@ -100,10 +91,9 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
 }
 
 std::optional<Time> authorizedOfflineUntil(Bridge& bridge, const Account& account, std::string_view permissionPosture) {
-  auto said = remembered(bridge, account);
-  if (!said) return {};
-  if (said->unchecked) return Time();
-  return grants(*said, bridge, account, permissionPosture) ? std::optional(said->grant->expiresAt) : std::nullopt;
+  auto said = remembered(bridge)[nameOf(account)];
+  if (said.unchecked) return Time();
+  return grants(said, bridge, account, permissionPosture) ? std::optional(said.grant->expiresAt) : std::nullopt;
 }
 
 }  // namespace pelora::runtime

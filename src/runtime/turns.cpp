@@ -49,7 +49,8 @@ Room Turns::room() {
 
 http::Handler Turns::handler(Handler handle) {
   auto answer = [this, handle](http::Request& request, http::ResponseWriter& reply) {
-    auto account = accountOf(*bridge_.config());
+    const SignedInAs asker(sessionOf(*bridge_.config()));  // an agent may take its time to be ready
+    auto account = SignedInAs::now()->account;
     bool known = account.tenantID != 0 && account.userID != 0;
     auto answered = known ? (this->*handle)(account, request, reply) : Result<>(needsSignIn());
     if (answered) return;

@@ -26,6 +26,10 @@ Result<std::string> boundOf(std::string_view name, const std::string& text) {
 
 }  // namespace
 
+Result<Account> readerOf(const Bridge& bridge) {
+  return bridge.isOtherSignedIn() ? bridge.onlyFor() : TRY(signedIn(bridge)).account;
+}
+
 Result<std::optional<Copy>> copyOf(Database& database, const Context& context, const Account& account) {
   const Query query = {R"(SELECT complete, left_out, missing_since FROM document_copies
                           WHERE service = ? AND tenant_id = ? AND user_id = ?)",
@@ -37,7 +41,7 @@ Result<std::optional<Copy>> copyOf(Database& database, const Context& context, c
 }
 
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID) {
-  auto account = TRY(signedIn(bridge)).account;
+  auto account = TRY(readerOf(bridge));
   const Query query = {R"(SELECT id, title, summary, space_id, updated_at FROM documents
                           WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
                             AND (?4 = 0 OR space_id = ?4)
@@ -60,7 +64,7 @@ Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const
       matching +
       " ORDER BY created_at DESC LIMIT ?8) "
       "ORDER BY created_at DESC";
-  auto account = TRY(signedIn(bridge)).account;
+  auto account = TRY(readerOf(bridge));
   auto after = TRY(boundOf("created_after", filter.createdAfter));
   auto before = TRY(boundOf("created_before", filter.createdBefore));
   std::vector<SQLValue> values = {
@@ -76,7 +80,7 @@ Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const
 }
 
 Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
-  auto account = TRY(signedIn(bridge)).account;
+  auto account = TRY(readerOf(bridge));
   const Query query = {R"(SELECT id, name, slug FROM spaces WHERE service = ? AND tenant_id = ? AND user_id = ?
                           ORDER BY name COLLATE NOCASE, id)",
                        {account.service, account.tenantID, account.userID}};
@@ -88,7 +92,7 @@ Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
 }
 
 Result<Document> readDoc(Bridge& bridge, const Context& context, std::int64_t id) {
-  auto account = TRY(signedIn(bridge)).account;
+  auto account = TRY(readerOf(bridge));
   return readDoc(bridge.database(), context, account, id);
 }
 

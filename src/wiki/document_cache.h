@@ -9,9 +9,13 @@
 #include "bridge/account.h"
 #include "bridge/bridge.h"
 
-// What the offline copy of the wiki holds for the signed-in user; an error when nobody is. Other accounts
-// that used this machine have rows in the same tables; nothing here sees them.
+// What the offline copy of the wiki holds for one user. Other accounts that used this machine have rows in the same
+// tables; nothing here sees them.
 namespace pelora::wiki {
+
+// Whose copy is read: the signed-in user's; an error when nobody is. The tools of an agent go on with that of the
+// account that it works for while another workspace is open.
+Result<Account> readerOf(const Bridge& bridge);
 
 // A document in a list.
 struct DocRow {

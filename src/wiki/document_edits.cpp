@@ -114,10 +114,10 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
 }
 
 Result<Document> Wiki::read(const Context& context, std::int64_t id) {
-  auto session = TRY(signedIn(bridge_));
-  auto copied = readDoc(bridge_.database(), context, session.account, id);
-  if (copied || !copied.error().is(errors::notFound)) return copied;
-  auto fetched = fetchDocument(context.within(5s), session, id);
+  auto copied = readDoc(bridge_, context, id);
+  auto session = signedIn(bridge_);
+  if (copied || !copied.error().is(errors::notFound) || !session) return copied;
+  auto fetched = fetchDocument(context.within(5s), *session, id);
   return fetched && *fetched ? std::move(**fetched) : copied;
 }
 

@@ -49,7 +49,7 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
                                          std::int64_t spaceID, bool isPatient) {
   if (text::isBlank(query)) return std::vector<DocRow>();
   if (limit <= 0) limit = usualLimit;
-  auto account = TRY(signedIn(bridge_)).account;
+  auto account = TRY(readerOf(bridge_));
   auto& database = bridge_.database();
   auto byWords = TRY(searchTexts(database, context, account, query, std::max(limit, fusedHits), spaceID));
   // People who type wait for each letter, and the meaning of half a word is a guess.

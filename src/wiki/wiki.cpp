@@ -153,14 +153,16 @@ bool Wiki::isUpToDate() const {
 }
 
 Result<std::string> Wiki::whatIsMissing(const Context& context) {
-  auto account = TRY(signedIn(bridge_)).account;
+  auto account = TRY(readerOf(bridge_));
   auto copy = TRY(copyOf(bridge_.database(), context, account));
   if (!copy) {
     auto fetch = [this](const Context& context) { fetchAgain(context); };
     orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
   bool isComplete = copy && copy->isComplete;
-  auto reason = runsPasses() ? copyFault(context) : copyFaultOfDaemon(context, isComplete);
+  auto reason = bridge_.isOtherSignedIn() ? "another workspace is open now"
+                : runsPasses()            ? copyFault(context)
+                                          : copyFaultOfDaemon(context, isComplete);
   if (isComplete && !TRY(isSearchable(context))) {
     return "The search is being prepared anew, so it may miss something. Try again in a minute.";
   }

@@ -59,7 +59,10 @@ class ScriptedAdapter : public runtime::Adapter {
     return told_;
   }
 
-  Result<runtime::ProviderInstance> describe(const Context&) override { return instance; }
+  Result<runtime::ProviderInstance> describe(const Context&) override {
+    whenAsked();
+    return instance;
+  }
 
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
     TRY(note("start: " + request.input));
@@ -79,11 +82,12 @@ class ScriptedAdapter : public runtime::Adapter {
     stage.say("Hello");
     stage.status("completed");
   };
-  runtime::ProviderInstance instance;   // not to be changed while turns run
-  std::atomic<bool> forgetful = false;  // has no session to resume
-  std::atomic<bool> hangs = false;      // when it shall start
-  std::atomic<bool> deaf = false;       // doesn't stop when it is told to
-  std::atomic<bool> broken = false;     // fails whatever it is told
+  std::function<void()> whenAsked = [] {};  // how it is
+  runtime::ProviderInstance instance;       // not to be changed while turns run
+  std::atomic<bool> forgetful = false;      // has no session to resume
+  std::atomic<bool> hangs = false;          // when it shall start
+  std::atomic<bool> deaf = false;           // doesn't stop when it is told to
+  std::atomic<bool> broken = false;         // fails whatever it is told
   std::string nativeSessionRef = "thread-1";
 
  private:

@@ -120,7 +120,12 @@ TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
     write("second");
     EXPECT_TRUE(bridge.wrote("Another Pelora workspace"));
     EXPECT_EQ(cloud.documents().size(), before);
-    if (!registeredByUser) open(3);
+    if (!registeredByUser) {  // the copy of its own account's wiki is here all the time
+      EXPECT_TRUE(bridge.child().write(
+          Context(), "{\"id\":2,\"method\":\"tools/call\",\"params\":{\"name\":\"pelora_list_recent\"}}\n"));
+      EXPECT_TRUE(bridge.wrote("first"));
+      open(3);
+    }
     for (auto patience = fakes::patience(); cloud.documents().size() == before && !patience.ended();) {
       write("third");  // what comes at once may be of the same message
       EXPECT_TRUE(bridge.wrote("\"id\":1,"));

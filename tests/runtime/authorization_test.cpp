@@ -126,6 +126,12 @@ TEST_F(AuthorizationTest, NothingPassesToWhoeverSignsInNext) {
     EXPECT_EQ(refusal(), "service unreachable");
     need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
     EXPECT_EQ(refusal(), "");
+
+    need(bridge->configuration().update([](Config& config) { config.userID = 9; }));
+    serviceAnswers(404, "{}");
+    EXPECT_EQ(refusal(), "");
+    need(bridge->configuration().update([](Config& config) { config.userID = 7; }));
+    EXPECT_EQ(refusalOffline(), "") << "what the service said of another has taken its place";
   }
 
   need(bridge->configuration().update([](Config& config) { config.accessToken = "expired"; }));

@@ -73,6 +73,16 @@ TEST_F(TurnsTest, SaysWhyItRefuses) {
   EXPECT_TRUE(agent->told().empty());
 }
 
+TEST_F(TurnsTest, ATurnIsOfWhoeverAskedForIt) {
+  auto session = daemon.admit();
+  agent->whenAsked = [&] {  // it takes its time, and the user opens another workspace
+    need(daemon.bridge->configuration().update([](Config& config) { config.userID = 8; }));
+  };
+  EXPECT_EQ(daemon.ask("POST", session + "/turn", turn("r1")).status, 200);
+  EXPECT_THAT(agent->told(), ElementsAre("start: hello"));
+  EXPECT_EQ(daemon.ask("GET", session).status, 404);
+}
+
 TEST_F(TurnsTest, EndsAsTheAgentDid) {
   const std::pair<fakes::ScriptedAdapter::Script, std::vector<std::string>> cases[] = {
       {[](auto&) {},

@@ -5,7 +5,7 @@ import { clearList, refreshList, returnToList } from './list.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
 import { open, refreshPage } from './page.js';
-import { visit } from './places.js';
+import { draftID, visit } from './places.js';
 import { updateSheet } from './sheet.js';
 import { updateSignIn } from './sign_in.js';
 import { plainly } from './words.js';
@@ -76,6 +76,7 @@ function showTrouble() {
 function beginAnew() {
   [isEmpty, isFirst] = [true, false];
   for (const subject of ['saved', 'discarded']) notice(subject);
+  notice('left', draftID() ? 'Another workspace is open now. What you were writing waits in the one before.' : '');
   visit('/', { instead: true });
   clearList();
 }
