@@ -25,11 +25,9 @@ struct Tokenizer {
   }
 };
 
-// Arabic's signs for short vowels, doubled letters and hamza, two bytes each. Some texts have them in some words.
-constexpr std::string_view signs = "\u064B\u064C\u064D\u064E\u064F\u0650\u0651\u0652\u0653\u0654\u0655";
-
+// Accents, the signs for vowels that Arabic and Hebrew texts have in some words, and where a line may end.
 bool isMark(char32_t character) {
-  return (character >= 0x0300 && character <= 0x036F) || (character >= 0x064B && character <= 0x0655);
+  return g_unichar_type(character) == G_UNICODE_NON_SPACING_MARK || character == U'\u00AD';
 }
 
 // As people write who lack a letter on their keyboard, or are in a hurry: "soren", "отчет", "strasse", and alif without
@@ -41,6 +39,7 @@ std::string simplified(std::string_view token) {
   std::string simple;
   for (const char *at = token.data(), *end = at + token.size(); at < end; at = g_utf8_next_char(at)) {
     auto letter = g_utf8_get_char(at);
+    if (letter >= U'！' && letter <= U'～') letter -= U'！' - U'!';  // as wide as a Chinese character
     for (gunichar plain, mark; g_unichar_decompose(letter, &plain, &mark) && isMark(mark);) letter = plain;
     if (isMark(letter)) continue;
     letter = g_unichar_tolower(letter);  // "İ" stays large for the other tokenizer
@@ -75,6 +74,7 @@ bool isWordItself(char32_t character) {
       {0x1000, 0x109F},                                        // Burmese
       {0x1780, 0x17FF},                                        // Khmer
       {0x3005, 0x3007},   {0x3041, 0x30FA}, {0x30FC, 0x30FF},  // kana
+      {0xFF66, 0xFF9F},                                        // half as wide
       {0x3400, 0x4DBF},   {0x4E00, 0x9FFF}, {0xF900, 0xFAFF},  // Han
       {0x20000, 0x3FFFF},
   };
@@ -87,7 +87,8 @@ int create(void* api, const char** arguments, int count, Fts5Tokenizer** made) {
   auto* fts = static_cast<fts5_api*>(api);
   auto tokenizer = std::make_unique<Tokenizer>();
   std::vector<const char*> others(arguments + 1, arguments + count);
-  others.insert(others.end(), {"tokenchars", signs.data()});  // else they would divide a word
+  // Else marks would divide a word.
+  others.insert(others.end(), {"categories", "L* N* Co Mn Mc", "tokenchars", "\u00AD"});
   void* data = nullptr;
   int status = fts->xFindTokenizer(fts, arguments[0], &data, &tokenizer->kind);
   if (status == SQLITE_OK)
@@ -111,7 +112,14 @@ int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text
     length = first < 0xE0 ? 1 : first < 0xF0 ? 3 : 4;
     if (length == 1 || !isWordItself(g_utf8_get_char_validated(text + i, size - i))) continue;
     if (int status = passOn(i); status != SQLITE_OK) return status;
-    if (int status = take(target, 0, text + i, length, i, i + length); status != SQLITE_OK) return status;
+    // Macs take "ガ" apart in the names of files, and others write "ｶﾞ".
+    gunichar parts[G_UNICHAR_MAX_DECOMPOSITION_LENGTH];
+    auto count = g_unichar_fully_decompose(g_utf8_get_char(text + i), true, parts, std::size(parts));
+    for (std::size_t part = 0; part < count; ++part) {
+      char bytes[6];
+      int status = take(target, 0, bytes, g_unichar_to_utf8(parts[part], bytes), i, i + length);
+      if (status != SQLITE_OK) return status;
+    }
     start = i + length;
   }
   return passOn(size);

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "base/text.h"
+#include "wiki/wanted_words.h"
 #include "wiki/wiki.h"
 
 namespace pelora::chat {
@@ -96,14 +97,15 @@ std::vector<wiki::DocRow> findDocuments(wiki::Wiki& wiki, const Context& context
 // The beginning of a word that other forms of it have, too.
 std::string_view stemOf(std::string_view word) {
   word = word.substr(0, word.find_last_not_of(".,:;!?\")") + 1);
-  return text::cutBytes(word, std::max<std::size_t>(5, word.size() * 3 / 4));
+  return text::cutBytes(word, std::max<std::size_t>(6, word.size() * 3 / 4));
 }
 
 // Where a text has the rarest words of a query close together. The search's own snippet counts "bis" like "Attest".
 std::size_t placeOf(std::string_view query, const std::string& text) {
   constexpr std::size_t longestQuery = 500, shortestWord = 3, close = 200;  // bytes
   std::map<std::size_t, double> found;                                      // the weights of words by where they are
-  for (auto word : text::split(text::cutBytes(query, longestQuery), " ")) {
+  const auto words = wiki::withBlanks(text::onOneLine(text::cutBytes(query, longestQuery)));
+  for (auto word : text::split(words, " ")) {
     word = stemOf(word);
     if (word.size() < shortestWord) continue;
     std::vector<std::size_t> places;

@@ -139,6 +139,12 @@ Database::Step unreadMentions() {
           "INSERT INTO unread_mentions SELECT row_id FROM documents ORDER BY row_id DESC LIMIT 1"};
 }
 
+// Earlier releases took words apart at their marks, and knew no other widths of letters.
+Database::Step otherWords() {
+  return {"INSERT INTO documents_fts (documents_fts) VALUES ('delete-all')",  // see prepareSearch()
+          "INSERT INTO document_titles (document_titles) VALUES ('rebuild')"};
+}
+
 }  // namespace
 
 Database::Schema schema() {
@@ -147,7 +153,7 @@ Database::Schema schema() {
   return {.room = "wiki",
           .steps = {firstMessages()},
           .copies = std::move(copies),
-          .copySteps = {firstCopies(), unreadMentions()},
+          .copySteps = {firstCopies(), unreadMentions(), otherWords()},
           .refilled = {"documents_fts"}};
 }
 

@@ -57,6 +57,7 @@ class TextSearch {
     if (wanted.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
     TRY(tryUmlauts(wanted));
+    TRY(takeApart(wanted.words));
     auto all = TRY(byRarity(wanted.words)), keywords = all;
     std::erase_if(keywords, [](const Word& word) { return word.isStopWord; });
     if (keywords.empty()) keywords = all;
@@ -138,6 +139,18 @@ class TextSearch {
       if (!TRY(isThere(other))) continue;
       word = std::move(other);
       wanted.title = withUmlauts(wanted.title);
+    }
+    return {};
+  }
+
+  // People write no blanks between words in Chinese and Japanese.
+  Result<> takeApart(std::vector<WantedWord>& words) {
+    for (auto& word : std::exchange(words, {})) {
+      auto apart = withBlanks(word.whole);
+      bool isWhole = apart == word.whole || TRY(isThere(word));
+      auto parts = isWhole ? std::vector<WantedWord>() : wantedBy(text::replaceAll(apart, "\"", " ")).words;
+      if (parts.empty()) parts = {std::move(word)};
+      std::move(parts.begin(), parts.end(), std::back_inserter(words));
     }
     return {};
   }

@@ -37,7 +37,7 @@ std::vector<std::string> wordsAndPhrases(std::string_view query) {
   for (auto part : text::split(query, "\"")) {
     if (isPhrase) add(part);
     while (!isPhrase && !part.empty()) {
-      auto end = std::min(part.find_first_of(" \t\r\n"), part.size());
+      auto end = std::min(part.find(' '), part.size());
       add(part.substr(0, end));
       part.remove_prefix(std::min(end + 1, part.size()));
     }
@@ -84,6 +84,20 @@ std::string withUmlauts(std::string text) {
   return text;
 }
 
+std::string withBlanks(std::string_view text) {
+  static const RE2 han(R"(\p{Han})"), katakana(R"([\p{Katakana}ー])"), hiragana(R"(\p{Hiragana})");
+  std::string apart, last;
+  while (!text.empty()) {
+    auto next = text::toText(text::takeCharacter(text));
+    const bool isHan = RE2::FullMatch(next, han), wasHan = RE2::FullMatch(last, han);
+    if (RE2::FullMatch(next, hiragana)) next = " ";
+    if (isHan && wasHan && !apart.ends_with(' ' + last)) apart += ' ' + last;
+    if (isHan != wasHan || RE2::FullMatch(next, katakana) != RE2::FullMatch(last, katakana)) apart += ' ';
+    apart += last = next;
+  }
+  return apart;
+}
+
 std::string otherSpellings(const WantedWord& word) {
   static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
       version(R"re("(v?)(\d[\d.]*)")re");
@@ -110,8 +124,8 @@ std::string otherSpellings(const WantedWord& word) {
 
 WantedWords wantedBy(std::string_view query) {
   constexpr std::string_view null("\0", 1);  // where texts end for SQLite
-  auto text = text::replaceAll(std::string(text::cutCharacters(query, longestQuery)), null, " ");
-  query = text::trim(text);
+  auto text = text::onOneLine(text::replaceAll(std::string(text::cutCharacters(query, longestQuery)), null, " "));
+  query = text;
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
   auto parts = wordsAndPhrases(query);

@@ -26,6 +26,10 @@ inline constexpr std::string_view titleEnd = "\uE000";
 // "münchen" of "muenchen", as people write it whose keyboards have no umlauts; else the same.
 std::string withUmlauts(std::string text);
 
+// About the words of Chinese and Japanese texts, "会議 議室 予約" of "会議室は予約できますか": most are two Chinese
+// characters or a row of katakana, and hiragana stand between them.
+std::string withBlanks(std::string_view text);
+
 // As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and the other way round,
 // "v2.4.1" for "2.4.1". Empty where there is no other way.
 std::string otherSpellings(const WantedWord& word);

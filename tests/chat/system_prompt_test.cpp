@@ -79,7 +79,7 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
   for (int i = 0; i < 200; ++i) filler += "Bis ich es sage, geschieht hier nichts. ";
   manual += filler + "\nThe  boiler is repaired by Ms Krüger.\nShe comes until\u00A03 May.\n" + filler +
             "\nParking costs 42 euros.\n" + filler + "\nEin Attest hilft ab dem dritten Tag.\n" + filler +
-            "Behind much else, the piano is tuned by Mr Sand. " + filler;
+            "\n会議室の鍵は受付で借ります。\n" + filler + "Behind much else, the piano is tuned by Mr Sand. " + filler;
   cloud.setDocuments({{.id = 1, .title = "House", .body = manual},
                       {.id = 2, .title = "Must", .body = "By when must she be done? Must is a juice."},
                       {.id = 3, .title = "Bikes", .body = "Bicycles stand in the yard."}});
@@ -93,6 +93,7 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
       {"Who repairs the boiler?", "What does parking cost?", "\nParking costs 42 euros."},
       {"Who repairs the boiler?", "Where are the bicycles?", "Bicycles stand in the yard."},
       {"Hello", "Bis wann brauche ich ein Attest?", "\nEin Attest hilft ab dem dritten Tag."},
+      {"Hello", "会議室の予約と鍵はどうしますか？", "\n会議室の鍵は受付で借ります。"},
       {"Hello", "Who tunes the piano?", "the piano is tuned by Mr Sand."},
   };
   for (const auto& [before, question, answer] : cases) {

@@ -34,6 +34,7 @@ TEST(Schema, StepsStayAsPeopleHaveThem) {
             "wiki: 1f5552ff0822e2e9\n"
             "wiki copies: e7819ab552b97152\n"
             "wiki copies: 43f3821c6d5a1ef9\n"
+            "wiki copies: 346594b0dcac8651\n"
             "runtime: 79c2d10036f7c561\n"
             "remote: 214b54f458896bb3\n"
             "remote: f3bc2c19a2a35707\n")

@@ -22,6 +22,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(11, "طلب الإجازات", "شكرًا للموظّفين ّ في كل شهر"),
       page(12, "Søren, Wrocław", "Đà Nẵng, Iași, cœur, Þingvellir, Diyarbakır, İzmir, Cafe\u0301"),
       page(13, "Отчёт", "Αθήνα, Ελλάδος, 서울특별시"),
+      page(14, "２０２４年度　ＡＢＣ商事の予算", "ﾃﾞｰﾀ移行, テ\u3099スク"),  // a Mac takes "デ" apart
+      page(15, "שָׁלוֹם", "hand\u00ADbook"),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -42,6 +44,13 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"会議", {6}},  // in the middle of a text without blanks
       {"部署*", {6}},
       {"署部", {}},
+      {"予算　年度", {14}},  // the blank of their keyboards
+      {"予算は年度末ですか？", {14}},
+      {"予算年度*", {14}},
+      {"2024年度", {14}},
+      {"abc商事", {14}},
+      {"データ", {14}},
+      {"ﾃﾞｽｸ", {14}},
       {"ติดตั้ง", {7}},
       {"gabe", {3}},  // some languages put words together
       {"bergäbe*", {3}},
@@ -71,6 +80,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"شكرا", {11}},
       {"للموظف*", {11}},
       {"لِلمُوَظَّفينَ", {11}},
+      {"שלום", {15}},
+      {"handbook", {15}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},
@@ -227,7 +238,7 @@ TEST_F(WikiTest, AnEarlierReleasesTextsGetWhomTheyMention) {
   EXPECT_EQ(wiki.search(context, "mara", 500)->size(), 250u);
   auto& database = bridge->database();
   ASSERT_TRUE(database.run({"UPDATE documents SET body_text = '' WHERE id % 2 = 0"}));
-  const auto step = schema().copySteps.back();
+  const auto step = schema().copySteps[1];
   for (const auto& statement : step) ASSERT_TRUE(database.run({statement}));
   EXPECT_EQ(isSearchPrepared(database, context), false);
   EXPECT_TRUE(prepareSearch(database, context));

@@ -1,5 +1,7 @@
 #include "agents/worktrees/project_commands.h"
 
+#include <re2/re2.h>
+
 #include <map>
 
 #include "agents/access/project_python.h"
@@ -7,6 +9,7 @@
 #include "base/stray_processes.h"
 #include "base/text.h"
 #include "http/sockets.h"
+#include "markup/charset.h"
 
 namespace pelora::agents {
 
@@ -58,6 +61,26 @@ void prepareForTests(Environment& environment, std::string_view line) {
   environment.set("CI", "1");
   if (text::lower(line).find("playwright") == std::string::npos) return;
   if (auto port = http::portForServer()) environment.set("TEST_BASE_URL", fmt::format("http://localhost:{}", *port));
+}
+
+// Of a line that isn't. Old projects are in Latin-1 or Japanese; git and others cut lines within a character.
+std::string inUTF8(std::string_view line) {
+  std::string latin;
+  std::size_t others = 0;
+  bool hasWide = false;
+  for (auto rest = line; !rest.empty();) {
+    const auto left = rest;
+    auto character = text::takeCharacter(rest);
+    const unsigned char byte = left.front(), first = 0xA0;  // lower ones are no letters
+    const bool isByte = character == text::replacement && left.size() - rest.size() == 1;
+    isByte ? void(++others) : void(hasWide |= character >= 0x800);
+    text::append(latin, isByte && byte >= first ? byte : character);
+  }
+  if (hasWide && others < 4) return text::repair(line);
+  static const RE2 japanese(R"([^\x{FFFD}]*[\p{Han}ぁ-ヶー。、]{2}[^\x{FFFD}]*\x{FFFD}?)");
+  const bool mayBeLatin = latin.find("\uFFFD") == latin.npos;  // so may EUC-JP
+  auto read = markup::toUTF8(line, mayBeLatin ? "charset=euc-jp" : "charset=cp932");
+  return RE2::FullMatch(read, japanese) ? read : latin;
 }
 
 }  // namespace
@@ -112,23 +135,14 @@ std::string tailLines(std::string_view text, std::size_t most) {
 }
 
 std::string legible(std::string_view text) {
-  constexpr std::size_t longestLine = 1000;
+  constexpr std::size_t longestLine = 1000;  // characters
   std::string shown;
   for (auto line : text::split(text, "\n")) {
-    auto cut = text::cutBytes(line, longestLine);
-    shown.append(cut).append(cut.size() < line.size() ? " [...]\n" : "\n");
+    auto cut = text::cutCharacters(line, longestLine);
+    shown.append(text::isValid(cut) ? cut : inUTF8(cut)).append(cut.size() < line.size() ? " [...]\n" : "\n");
   }
   shown.pop_back();
-  if (text::isValid(shown)) return shown;
-  std::string read;
-  for (std::string_view rest = shown; !rest.empty();) {
-    const auto left = rest;
-    auto character = text::takeCharacter(rest);
-    const unsigned char byte = left.front(), first = 0xA0;  // lower ones are no letters
-    bool isLatin = character == text::replacement && left.size() - rest.size() == 1 && byte >= first;
-    text::append(read, isLatin ? byte : character);
-  }
-  return read;
+  return shown;
 }
 
 }  // namespace pelora::agents

@@ -32,7 +32,7 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
 
 std::string tailLines(std::string_view text, std::size_t most);
 
-// Cuts endless lines, and reads as Latin-1 what isn't in UTF-8.
+// Cuts endless lines, and reads those that aren't in UTF-8 as Japanese or Latin-1.
 std::string legible(std::string_view text);
 
 }  // namespace pelora::agents

@@ -87,6 +87,13 @@ TEST(GateCommands, AreToldByTheirLastLines) {
   EXPECT_EQ(tailLines("\n\n", 2), "");
   EXPECT_EQ(legible("\xb0\x80" + std::string(5000, 'x') + "\n\nend\n"),
             "°\uFFFD" + std::string(998, 'x') + " [...]\n\nend\n");
+  EXPECT_EQ(legible("Stra\xdf"
+                    "e, \xe9l\xe8ve, gr\xfc\xdf"
+                    "e\n"                                 // Latin-1
+                    "\xa4\xea\xa4\xf3\xa4\xb4\xa4\xce\n"  // EUC-JP
+                    "x \x95\x5c\x8e\xa6\r\n"              // Shift-JIS
+                    "関数\xe9\x96"),                      // as git cuts the heads of hunks
+            "Straße, élève, grüße\nりんごの\nx 表示\r\n関数\uFFFD\uFFFD");
 }
 
 }  // namespace
