@@ -56,10 +56,11 @@ bool startedWith(const Check& isMeant, pid_t pid) {
 }
 
 // Whether the process belongs to a container engine without root rights: only there, a process knows several ranges of
-// users. All containers of the user share the engine's network, whoever has started it.
+// users, which aren't this one's. All containers of the user share the engine's network, whoever has started it.
 bool isOfContainers(pid_t pid) {
-  auto ranges = files::read(fmt::format("/proc/{}/uid_map", pid)).value_or("");
-  return std::count(ranges.begin(), ranges.end(), '\n') > 1;
+  auto rangesOf = [](auto process) { return files::read(fmt::format("/proc/{}/uid_map", process)).value_or(""); };
+  auto ranges = rangesOf(pid);
+  return std::count(ranges.begin(), ranges.end(), '\n') > 1 && ranges != rangesOf("self");
 }
 
 // Sends it to all but those that belong to `spared`, if that isn't 0. Each that got it is handed to `sent`.
@@ -117,7 +118,7 @@ Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note) {
       [ "$found" ] || exit
       for file in $found; do
         process=${file%/environ}
-        [ $(grep -c . "$process/uid_map") -gt 1 ] || kill -$signal "${process#/proc/}"
+        [ $(grep -cvxFf /proc/self/uid_map "$process/uid_map") -gt 1 ] || kill -$signal "${process#/proc/}"
       done
       [ $signal = KILL ] || sleep 1
     done)";

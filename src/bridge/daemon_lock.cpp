@@ -18,8 +18,11 @@ fs::path dataFolder(const Configuration& configuration) {
   auto named = configuration.snapshot()->dataFolder();
   auto written = files::read(fileOf(configuration));
   if (!written || written->empty() || *written == named) return named;
-  bool isRunning = !files::lock(Context().within(0ns), fileOf(configuration));
-  return isRunning ? fs::path(*written) : named;
+  return isRunning(configuration) ? fs::path(*written) : named;
+}
+
+bool isRunning(const Configuration& configuration) {
+  return !files::lock(Context().within(0ns), fileOf(configuration));
 }
 
 }  // namespace pelora::daemon_lock

@@ -14,4 +14,7 @@ Result<> writeDataFolder(const Descriptor& lock, const fs::path& folder);
 // daemon it is that one.
 fs::path dataFolder(const Configuration& configuration);
 
+// Also where the daemon can't be reached, such as from a container.
+bool isRunning(const Configuration& configuration);
+
 }  // namespace pelora::daemon_lock

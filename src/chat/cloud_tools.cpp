@@ -49,8 +49,8 @@ void watchCloudTools(Toolbox& toolbox, Bridge& bridge, const Context& context, D
   do {
     auto now = wiki::commandLineToolsOf(bridge.database(), context, accountOf(*bridge.config()));
     if (!now || *now == known) continue;
+    if (known) toolbox.listChanged();
     known = std::move(*now);
-    toolbox.listChanged();
   } while (context.sleep(pause));
 }
 

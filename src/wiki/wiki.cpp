@@ -2,6 +2,7 @@
 
 #include "base/json_object.h"
 #include "bridge/daemon_calls.h"
+#include "bridge/daemon_lock.h"
 #include "http/replies.h"
 #include "wiki/document_writer.h"
 #include "wiki/search_index.h"
@@ -195,7 +196,7 @@ std::string Wiki::copyFault(const Context& context) {
 std::string Wiki::copyFaultOfDaemon(const Context& context, bool isComplete) {
   auto told = askDaemon(bridge_, context.within(2s), "/wiki/state");
   if (told) return json::decode<State>(told->body).value_or(State()).copyFault;
-  if (isComplete && told.error().is(noDaemon)) return "";
+  if (daemon_lock::isRunning(bridge_.configuration()) || (isComplete && told.error().is(noDaemon))) return "";
   auto notRunning = "Pelora isn't running - open Pelora Desktop";
   if (isComplete) return notRunning;
   auto reached = syncSpaces(bridge_, context.within(5s));  // there are few

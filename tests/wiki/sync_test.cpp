@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "bridge/daemon_lock.h"
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
@@ -324,6 +325,10 @@ TEST_F(Sync, ListsSayWhyDocumentsAreMissing) {
   expect(
       "Something may be missing here, as the wiki can't be copied to this computer: Pelora isn't running - open "
       "Pelora Desktop");
+  {
+    auto outOfReach = fakes::need(files::lock(context, daemon_lock::fileOf(bridge->configuration())));
+    expect("The wiki is still being copied to this computer, so something may be missing here. Try again in a moment.");
+  }
   Wiki daemon(*bridge, {});
   http::RouteTable routes;
   auto room = daemon.room();

@@ -157,7 +157,8 @@ Environment Launcher::cliChildEnv(const fs::path& program, const Variables& extr
   auto path = environment.get("PATH"), beside = program.parent_path().string();
   bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
   if (isMissing) environment.set("PATH", beside + ":" + path);
-  environment.set("BUN_TMPDIR", folderForLibraries());
+  // With an agent, the tmux server that it has started ends, too: that mustn't be the user's.
+  for (auto name : {"BUN_TMPDIR", "TMUX_TMPDIR"}) environment.set(name, folderForLibraries());
   for (const auto& [name, value] : extra) environment.set(name, value);
   return environment;
 }
