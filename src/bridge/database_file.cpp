@@ -47,7 +47,11 @@ Result<Descriptor> keepOtherComputersOut(const fs::path& file) {
   ::gethostname(name, HOST_NAME_MAX);
   bool isFirst = ::flock(lock.number(), LOCK_EX | LOCK_NB) == 0;
   if (isFirst && ::ftruncate(lock.number(), 0) == 0) (void)files::writeAll(lock.number(), own + name);
-  if (::flock(lock.number(), LOCK_SH) != 0) return Descriptor();
+  bool canLock = ::flock(lock.number(), LOCK_SH) == 0;
+  if (!canLock && errno == ENOLCK) {  // SQLite would say that somebody else has locked it
+    return fail("{} can't be locked; name a folder of this computer as local_data_dir", file.string());
+  }
+  if (!canLock) return Descriptor();
   const auto user = files::read(note).value_or("");
   if (user.empty() || user.starts_with(own)) return lock;
   return fail("Pelora is still open on another computer, {}: quit it there first", user.substr(user.find('\n') + 1));

@@ -648,7 +648,7 @@ const tests = {
     for (let time = 0; time < 3; ++time) {
       main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 load config: unexpected end');
       main.tell('bridge-terminated', 1);
-      main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 warning: no more than that');
+      main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 listening on 127.0.0.1:4711');
       await main.until(() => seen().includes(time < 2 ? 'Starting' : 'load config: unexpected end'));
     }
     main.wiki.isGone = false;

@@ -52,7 +52,7 @@ EngineInfo detectEngine(const Context& context) {
   auto docker = askEngine(context, "docker",
                           {{"version", "--format", "{{.Server.Version}}"}, {"info", "--format", "{{.ServerVersion}}"}});
   if (docker) return {.available = true, .engine = "docker", .version = *docker};
-  auto podman = askEngine(context, "podman", {{"info", "--format", "{{.Version.Version}}"}});
+  auto podman = askEngine(context, "podman", {{"--log-level=error", "info", "--format", "{{.Version.Version}}"}});
   if (podman) return {.available = true, .engine = "podman", .version = *podman};
   return {.error = (installedEngine() == "podman" ? podman : docker).error().text()};
 }

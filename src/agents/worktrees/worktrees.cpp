@@ -46,11 +46,14 @@ Result<fs::path> registrationOf(const Context& context, const fs::path& reposito
   auto registrations = TRY(registrationsIn(context, repository));
   std::error_code unreadable;
   const auto place = fs::weakly_canonical(worktree, unreadable);
+  fs::path moved;  // with all of the user's home, say
   for (const auto& entry : fs::directory_iterator(registrations, unreadable)) {
     const fs::path pointer = text::trimmed(files::read(entry.path() / "gitdir", longestPointer).value_or(""));
-    if (fs::weakly_canonical(pointer.parent_path(), unreadable) == place) return entry.path();
+    const auto known = fs::weakly_canonical(pointer.parent_path(), unreadable);
+    if (known == place) return entry.path();
+    if (known.filename() == place.filename() && !isThere(known)) moved = entry.path();
   }
-  return fs::path();
+  return moved;
 }
 
 // Tools such as Git LFS write hooks into the folder that the settings name. Husky hides its ".husky/_" by a file that
@@ -100,13 +103,15 @@ bool isLinked(const Context& context, const fs::path& repository, const fs::path
   return !place.empty() && !isWithin(place, fs::canonical(worktree.parent_path(), unreadable));
 }
 
-// Restores a worktree's `.git` file. `git worktree repair` would do so for all worktrees that the repository lists: in
-// a copy of a project, for those of the original.
+// Has a worktree and its repository refer to each other again. `git worktree repair` would do so for all worktrees that
+// the repository lists: in a copy of a project, for those of the original.
 void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registration = registrationOf(context, repository, worktree);
   if (!registration || registration->empty()) return;
   auto pointer = fmt::format("gitdir: {}\n", registration->string());
+  auto back = (worktree / ".git").string() + "\n";
   orLog("link " + worktree.string(), files::replace(worktree / ".git", pointer, 0644, files::Links::replace));
+  orLog("link " + registration->string(), files::replace(*registration / "gitdir", back, 0644, files::Links::replace));
 }
 
 // As startPointOf(). The base may also be a tag or a commit.

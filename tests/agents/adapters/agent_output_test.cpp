@@ -92,6 +92,19 @@ TEST(AgentOutput, TellsWhatCodexIsDoing) {
                                       "Using Pelora tools...", "Using local tools...", "Verifying the result..."}));
 }
 
+TEST(AgentOutput, TellsThatCodexCannotRunCommands) {
+  auto ran = [](const std::string& said) {
+    return R"({"type":"item.completed","item":{"type":"command_execution","aggregated_output":")" + said + R"("}})";
+  };
+  for (const auto& [first, next] : {std::pair("bwrap: No permissions\\n", "ls"), {"ls", "bwrap: No permissions"}}) {
+    auto output = codingAgent("codex").output();
+    output->read(ran(first));
+    output->read(ran(next));
+    bool isLocked = first != std::string("ls");
+    EXPECT_EQ(output->brokenOff(), isLocked ? "Codex can't run commands here: bwrap: No permissions" : "");
+  }
+}
+
 TEST(AgentOutput, KnowsWhenAnAnswerOfOpencodeHasNoEnd) {
   auto step = [](const std::string& reason) {
     return R"({"type":"step_finish","sessionID":"ses_1","part":{"type":"step-finish","reason":")" + reason + R"("}})";

@@ -112,7 +112,7 @@ TEST_F(ContainerTest, NeedsAnEngineThatAnswers) {
       {R"(echo "Docker version 27.3.1, build 1")", "exit 1", "docker 27.3.1 "},
       {R"([ "$1" = version ] && echo 27.3.1)", "exit 1", "docker  daemon not responding"},
       {"echo 'Cannot connect.\nIs it running?' >&2; exit 1", "exit 1", "docker  Cannot connect."},
-      {"exit 1", R"([ "$*" = "info --format {{.Version.Version}}" ] && echo 4.3.1)", "podman 4.3.1 "},
+      {"exit 1", R"([ "$*" = "--log-level=error info --format {{.Version.Version}}" ] && echo 4.3.1)", "podman 4.3.1 "},
   };
   for (const auto& [docker, podman, found] : cases) {
     machine.program("path/docker", docker);

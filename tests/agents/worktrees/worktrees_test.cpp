@@ -353,6 +353,11 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? draft");
   EXPECT_EQ(user.read("original/.git"), "gitdir: /its/own/repository");
+  // The home had another path.
+  user.write(user.git({"rev-parse", "--git-dir"}, worktree) + "/gitdir",
+             "/home/before/" + worktree.filename().string() + "/.git\n");
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? draft");
 
   user.git({"switch", "-q", "-c", "aside"}, worktree);
   EXPECT_EQ(setUpTurn("worktree").error().text(),

@@ -52,7 +52,9 @@ export const syncNow = () => call('/sync', { method: 'POST' });
 // `trouble` while none answers. That is empty at first: a bridge starts within a moment, and again by itself.
 // Gives a function that looks at once.
 export function followWiki(told) {
-  let known, timer, looking, silentSince, ends = 0, lastLine = '', hidden = ''; // why no page finds it, though it runs
+  let known, timer, looking, silentSince, ends = 0, lastLine = '';
+  let lastWords = ''; // with which it has ended
+  let hidden = ''; // why no page finds it, though it runs
   const look = async () => {
     if (looking) return;
     looking = true;
@@ -60,14 +62,14 @@ export function followWiki(told) {
     let state;
     try {
       state = await stateOfWiki();
-      [silentSince, ends] = [undefined, 0];
+      [silentSince, ends, lastWords] = [undefined, 0, ''];
     } catch (error) {
       silentSince ??= Date.now();
       const reason = String(error.message ?? error);
       const isBroken = reason.startsWith('load config: '); // until somebody mends the file
-      const isKnown = ends > 0 && lastLine.includes('config.json'); // the same
+      const isKnown = lastWords.includes('config.json'); // the same
       const lasts = isKnown || hidden || ends > 2 || Date.now() - silentSince > 10_000;
-      state = { trouble: isBroken ? reason : lasts ? hidden || lastLine || reason : '' };
+      state = { trouble: isBroken ? reason : lasts ? hidden || lastWords || reason : '' };
     }
     looking = false;
     const text = JSON.stringify([state, new Date().toDateString()]); // at midnight "Today" becomes "Yesterday"
@@ -78,14 +80,14 @@ export function followWiki(told) {
   };
   listen('bridge-terminated', () => {
     ends += 1;
-    hidden = '';
+    [hidden, lastWords] = ['', lastLine];
     known = undefined; // what has failed meanwhile is to be done again, also when the next one is there at once
     look();
   });
   listen('bridge-log', ({ payload }) => {
     const line = payload.replace(/^\[[^\]]*\] [\d/]+ [\d:.]+ /, '').trim(); // without program and time
     if (line.includes("can't find this bridge")) hidden = line;
-    if (line && !line.startsWith('warning: ')) lastLine = line; // each start has some, the one after a failure too
+    if (line) lastLine = line;
   });
   addEventListener('visibilitychange', look);
   look();

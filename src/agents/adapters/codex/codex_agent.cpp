@@ -12,12 +12,13 @@ namespace {
 
 struct CodexEvent {
   struct Item {
-    std::string type, name, tool, text;
+    std::string type, name, tool, text, output;
     void members(auto&& json) {
       json("type", type);
       json("name", name);
       json("tool", tool);
       json("text", text);
+      json("aggregated_output", output);
     }
   };
 
@@ -51,6 +52,8 @@ std::string codexProgress(const CodexEvent& event) {
 
 class CodexOutput : public AgentOutput {
  public:
+  std::string_view brokenOff() const override { return noSandbox_ ? std::string_view(*noSandbox_) : ""; }
+
   AgentLine read(std::string_view line) override {
     auto event = eventIn<CodexEvent>(line);
     if (!event) return AgentOutput::read(line);
@@ -62,12 +65,17 @@ class CodexOutput : public AgentOutput {
       answer_ = event->item.text;
       return {.text = paragraph(answer_)};
     }
+    if (event->type == "item.completed" && event->item.type == "command_execution" && !noSandbox_) {
+      const auto& said = event->item.output;
+      noSandbox_ = said.starts_with("bwrap: ") ? "Codex can't run commands here: " + text::trimmed(said) : "";
+    }
     bool isOver = event->type == "turn.completed";
     return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
   }
 
  private:
-  std::string answer_;  // so far
+  std::string answer_;                    // so far
+  std::optional<std::string> noSandbox_;  // why its first command couldn't start, and so none can
 };
 
 struct CodexCredentials {
