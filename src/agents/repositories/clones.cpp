@@ -130,12 +130,12 @@ Finished fetchFrom(const Context& context, const fs::path& repository, const std
   return gitRun(context, repository, {"fetch", "--quiet", "--no-prune", "--no-prune-tags", remote}, credentials);
 }
 
-Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch,
-                        const Variables& credentials) {
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& remote,
+                        const std::string& branch, const Variables& credentials) {
   auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
   bool hasSome = common && dirExists(repository / *common / "lfs" / "objects");
   if (!hasSome) return {.status = ExitStatus{.code = 0}};
-  return gitRun(context, repository, {"lfs", "push", "origin", branch}, credentials);
+  return gitRun(context, repository, {"lfs", "push", remote, branch}, credentials);
 }
 
 }  // namespace pelora::agents

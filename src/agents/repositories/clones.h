@@ -43,7 +43,7 @@ Finished fetchFrom(const Context& context, const fs::path& repository, const std
 
 // Uploads a branch's large files of Git LFS, to be called before the branch is pushed. LFS does so by a hook, which
 // clones made without hooks lack.
-Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch,
-                        const Variables& credentials = {});
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& remote,
+                        const std::string& branch, const Variables& credentials = {});
 
 }  // namespace pelora::agents
