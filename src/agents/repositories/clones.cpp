@@ -93,7 +93,9 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
 
 Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                 const fs::path& folder, std::string branch) {
-  auto fetched = fetchAll(operation, folder, clone.credentials);
+  // The user's settings may include tags in what is pruned, and so those that no remote has.
+  auto fetched =
+      gitRun(operation, folder, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, clone.credentials);
   if (!fetched.succeeded()) return failed(operation, fetching, clone.words(fetched));
   TRY(refreshRepoRemoteHead(operation, clone, folder));
   if (branch == defaultBranch || (branch.empty() && clone.follows)) {
@@ -123,17 +125,17 @@ Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isChecko
   return folder;
 }
 
-Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials) {
-  // The user's settings may include tags in what is pruned, and so those that no remote has.
-  return gitRun(context, repository, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, credentials);
+Finished fetchFrom(const Context& context, const fs::path& repository, const std::string& remote,
+                   const Variables& credentials) {
+  return gitRun(context, repository, {"fetch", "--quiet", "--no-prune", "--no-prune-tags", remote}, credentials);
 }
 
-Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch,
-                        const Variables& credentials) {
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& remote,
+                        const std::string& branch, const Variables& credentials) {
   auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
   bool hasSome = common && dirExists(repository / *common / "lfs" / "objects");
   if (!hasSome) return {.status = ExitStatus{.code = 0}};
-  return gitRun(context, repository, {"lfs", "push", "origin", branch}, credentials);
+  return gitRun(context, repository, {"lfs", "push", remote, branch}, credentials);
 }
 
 }  // namespace pelora::agents

@@ -37,12 +37,13 @@ inline constexpr ErrorKind inTheWay{"in the way"};
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch);
 
-// From all remotes of a repository.
-Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials = {});
+// Into the user's own repository. Branches that the remote has deleted stay there: nothing else may have their commits.
+Finished fetchFrom(const Context& context, const fs::path& repository, const std::string& remote,
+                   const Variables& credentials);
 
 // Uploads a branch's large files of Git LFS, to be called before the branch is pushed. LFS does so by a hook, which
 // clones made without hooks lack.
-Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch,
-                        const Variables& credentials = {});
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& remote,
+                        const std::string& branch, const Variables& credentials = {});
 
 }  // namespace pelora::agents

@@ -84,7 +84,7 @@ Result<WorkspaceReply> inspectCheckout(const Bridge& bridge, const Context& cont
   }
   auto fetching = context.within(limit);
   auto signIn = signInFor(fetching, bridge, path).value_or(Variables());
-  bool isFresh = fetchAll(fetching, path, signIn).succeeded().has_value();
+  bool isFresh = fetchFrom(fetching, path, "origin", signIn).succeeded().has_value();
   WorkspaceReply found{.path = path, .origin = withoutSignIn(*origin)};
   found.currentBranch = TRY(gitCurrentBranch(context, path));
   auto changes = uncommittedChanges(context, path);

@@ -129,7 +129,7 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
 
 // Agents amend and squash commits that are published already. The branch is replaced at origin if nobody else has
 // pushed to it since the last promotion. The commit of that one is in a setting, which git deletes with the branch.
-Finished push(const Context& context, const RunRecord& run, const Variables& variables) {
+Finished push(const Context& context, const RunRecord& run, const std::string& remote, const Variables& variables) {
   const fs::path repository = run.workspace;
   const auto setting = fmt::format("branch.{}.pelora-promoted", run.branch), branch = "refs/heads/" + run.branch;
   const auto commit = commitOf(context, repository, branch).value_or("");
@@ -137,10 +137,10 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
   auto has = [&](const std::string& place) {
     return !place.empty() && isAncestor(context, repository, earlier, place);
   };
-  if (auto sent = pushLargeFiles(context, repository, run.branch, variables); !sent.succeeded()) return sent;
+  if (auto sent = pushLargeFiles(context, repository, remote, run.branch, variables); !sent.succeeded()) return sent;
   bool isRewritten = !earlier.empty() && has(run.branchStart) && !has(branch);
   // Full names: a branch may be called "+main", and settings of the repository could map a short name to another one.
-  const std::vector<std::string> plain{"push", "-u", "origin", fmt::format("{0}:{0}", branch)};
+  const std::vector<std::string> plain{"push", "-u", remote, fmt::format("{0}:{0}", branch)};
   auto replacing = plain;
   replacing.push_back(fmt::format("--force-with-lease={}:{}", branch, earlier));
   auto pushed = gitRun(context, repository, isRewritten ? replacing : plain, variables);
@@ -153,11 +153,13 @@ Finished push(const Context& context, const RunRecord& run, const Variables& var
 // Pushes from the user's own repository: files in the worktree, such as hooks, may be the agent's.
 PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
-  auto origin = gitAnswer(context, repository, {"remote", "get-url", "origin"});
+  // Who has the project itself as origin names the own fork there.
+  auto remote = gitAnswer(context, repository, {"config", "--get", "remote.pushDefault"}).value_or("origin");
+  auto origin = gitAnswer(context, repository, {"remote", "get-url", remote});
   if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
-  if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
+  if (!origin || origin->empty()) return {.error = fmt::format("no '{}' remote is configured to push to", remote)};
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
   auto submodules = howToPublishSubmodules(context, run);
   if (!submodules.empty()) {
@@ -167,7 +169,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
   const auto variables = signIn.value_or(Variables());
   auto warning = unpublishedCommits(context, run);
-  auto pushed = push(context, run, variables);
+  auto pushed = push(context, run, remote, variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};

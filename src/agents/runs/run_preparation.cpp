@@ -192,7 +192,9 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
     // Somebody may have pushed to it since the last fetch.
     if (hasCommits && (!isKnown || name.starts_with("refs/remotes/"))) {
       auto signIn = signInFor(context, bridge, repository).value_or(Variables());
-      auto fetched = fetchAll(context.within(2min), repository, signIn);
+      auto first = record.baseBranch.substr(0, record.baseBranch.find('/'));  // "kim" of "kim/fix"
+      bool isRemote = gitAnswer(context, repository, {"remote", "get-url", first}).has_value();
+      auto fetched = fetchFrom(context.within(2min), repository, isRemote ? first : "origin", signIn);
       if (!fetched.succeeded()) trouble = gitWords(fetched);
     }
     record.startCommit = commitOf(context, repository, find()).value_or("");

@@ -98,7 +98,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
     arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
     return agents::gitRun(pushing, repository, std::move(arguments));
   };
-  auto pushed = agents::pushLargeFiles(pushing, repository, run.branch);
+  auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
   if (pushed.succeeded()) pushed = push({});
   auto earlier = pushed.succeeded() || !isBuild ? "" : replaceable(pushing, run, target);
   if (!earlier.empty()) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});

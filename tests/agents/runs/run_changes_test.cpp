@@ -478,6 +478,13 @@ TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
   user.git({"push", "-q", "upstream", "idea"});
   start(order)->update([](RunRecord& run) { run.state = RunState::done; });
   EXPECT_EQ(promote(order.id).find("warning"), std::string::npos);
+
+  // Others have the project as origin, and tell git which remote is their fork.
+  user.git({"push", "-q", "origin", "--delete", order.branch});
+  user.git({"config", "remote.pushDefault", "upstream"});
+  EXPECT_THAT(promote(order.id), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.git({"ls-remote", "origin", order.branch}), "");
+  EXPECT_NE(user.git({"ls-remote", "upstream", order.branch}), "");
 }
 
 // Some projects have git look for its hooks in a folder that it ignores.

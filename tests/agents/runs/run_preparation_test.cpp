@@ -226,6 +226,17 @@ TEST_F(RunPreparation, FetchesABaseBranchThatWasPushedSince) {
     fakes::need(beginAt(base));
     EXPECT_EQ(start, user.git({"rev-parse", "HEAD"}, colleague));
   }
+
+  // Their own fork, where the branch is deleted once it is merged, and another that doesn't answer.
+  user.git({"remote", "add", "kim", colleague});
+  user.git({"remote", "add", "ada", "/nowhere"});
+  user.git({"switch", "-q", "-c", "fix/größe"}, colleague);
+  fakes::need(beginAt("kim/fix/größe"));
+  EXPECT_EQ(start, user.git({"rev-parse", "HEAD"}, colleague));
+  user.git({"switch", "-q", "--detach"}, colleague);
+  user.git({"branch", "-q", "-D", "fix/größe"}, colleague);
+  fakes::need(beginAt("kim/fix/größe"));
+
   fs::rename(user.origin, user.home() / "away");
   EXPECT_THAT(beginAt("later").error().text(),
               HasSubstr("base branch \"later\" isn't known here, and newer ones can't be fetched: fatal: "));
