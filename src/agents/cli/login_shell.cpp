@@ -10,27 +10,42 @@ namespace pelora::agents {
 
 namespace {
 
-// Start-up files may print before and after it.
-constexpr std::string_view begin = "<pelora-variables>", end = "</pelora-variables>";
+// What a shell says of itself, and what it is told here.
+constexpr auto ofItself = {"_", "OLDPWD", "PWD", "SHLVL", "TMUX", "ZELLIJ"};
 
-// What a shell says of itself.
-constexpr auto ofItself = {"_", "OLDPWD", "PWD", "SHLVL"};
+// The marks stand nowhere in the line itself: start-up files may print what they read.
+std::string tellVariables(std::string_view mark) {
+  return fmt::format("printf '<%s>' {0}; env -0; printf '</%s>' {0}; ", mark);
+}
 
-Result<Variables> askShell(const Context& context) {
-  // Some have Node.js set up only by its first call, as that takes long.
-  auto line = fmt::format("node --version; printf '{}'; env -0; printf '{}'", begin, end);
-  // Not what is added for other programs: it would come back as the shell's own, and stay when it has changed.
-  Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
-  auto output = run(context, shell).output;
+Result<Variables> variablesIn(std::string_view output, std::string_view mark) {
+  const auto begin = fmt::format("<{}>", mark), end = fmt::format("</{}>", mark);
+  // Start-up files may print before and after it.
   auto from = output.find(begin), to = output.rfind(end);
   if (from == output.npos || to == output.npos || from + begin.size() >= to) return fail("it didn't get so far");
   from += begin.size();
   Variables variables;
-  for (auto variable : text::split(std::string_view(output).substr(from, to - from), std::string_view("\0", 1))) {
+  for (auto variable : text::split(output.substr(from, to - from), std::string_view("\0", 1))) {
     auto at = std::min(variable.find('='), variable.size());
     bool isOurs = at < variable.size() && !text::isOneOf(variable.substr(0, at), ofItself);
     if (isOurs) variables.emplace(variable.substr(0, at), variable.substr(at + 1));
   }
+  return variables;
+}
+
+// What the shell prints when it carries out that line.
+std::string askShell(const Context& context, const std::string& line) {
+  // Not what is added for other programs: it would come back as the shell's own, and stay when it has changed.
+  Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
+  // Start-up files that open such a program, often in the place of the shell, don't when they are in one.
+  for (const auto* program : {"TMUX", "ZELLIJ"}) shell.environment->set(program, "none");
+  return run(context, shell, line + "\n").output;  // for another shell that they put in its place
+}
+
+Result<Variables> askVariables(const Context& context) {
+  constexpr auto mark = "pelora-variables";
+  // Some have Node.js set up only by its first call, as that takes long.
+  auto variables = TRY(variablesIn(askShell(context, "node --version; " + tellVariables(mark)), mark));
   variables["PATH"] = behindBundledTools(variables["PATH"]);
   Environment::complete(variables);
   return variables;
@@ -50,7 +65,7 @@ LoginShell::LoginShell(const Context& life, Times times)
     : times_(times),
       first_(Event::atLatestWith(life)),
       variables_(life, "login shell", [times, first = first_](const Context& context) {
-        auto answer = askShell(context.within(times.limit));
+        auto answer = askVariables(context.within(times.limit));
         first.set();
         return answer;
       }) {}
