@@ -1,8 +1,12 @@
 #include "agents/cli/login_shell.h"
 
 #include <pwd.h>
+#include <re2/re2.h>
 #include <unistd.h>
 
+#include "agents/cli/folder_variables.h"
+#include "base/paths.h"
+#include "base/shell_command.h"
 #include "base/text.h"
 #include "bridge/bundled_tools.h"
 
@@ -73,6 +77,45 @@ LoginShell::LoginShell(const Context& life, Times times)
 void LoginShell::ask(const Context& context) {
   auto answer = variables_.renew(times_.holds);
   if (variables_.takes() < times_.patience) (void)answer.await(context.within(times_.patience));
+}
+
+Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::path& folder) {
+  // Of fish, or else of bash or zsh.
+  constexpr auto prompt = R"([ "$FISH_VERSION" ] && emit fish_prompt; )"
+                          R"(eval 'for hook in "${PROMPT_COMMAND[@]}" $precmd_functions; do eval "$hook"; done'; )";
+  std::error_code unreadable;
+  auto place = shellQuoted(fs::weakly_canonical(folder, unreadable).string());  // as git tells where a checkout is
+  auto line = tellVariables("elsewhere") + "cd " + place + "; " + prompt + tellVariables("here");
+  auto output = askShell(context.within(30s), line);
+  return FolderVariables{TRY(variablesIn(output, "elsewhere")), TRY(variablesIn(output, "here"))};
+}
+
+std::string FolderVariables::script(const fs::path& checkout, const fs::path& worktree) const {
+  // The project's own folders are in the worktree, too; others, such as of its packages, may not be.
+  auto moved = [&](std::string part) {
+    auto own = text::replaceAll(part, checkout.string(), worktree.string());
+    auto at = own.find(worktree.string());
+    return at != own.npos && isThere(own.substr(at)) ? own : part;
+  };
+  static const RE2 exported("[A-Za-z][A-Za-z0-9_]*");  // those that begin with "_" are a tool's own
+  const auto pythons = here.contains(python) ? here.at(python) + "/bin" : "";  // the worktree gets one of its own
+  std::string lines;
+  for (const auto& [name, value] : here) {
+    auto before = elsewhere.contains(name) ? elsewhere.at(name) : "";
+    if (value == before || name == python || !RE2::FullMatch(name, exported)) continue;
+    const bool isPath = name == "PATH";
+    std::vector<std::string> parts;
+    for (auto part : text::split(value, ":")) {
+      bool isKnown = text::isOneOf(part, text::split(before, ":")) || part == pythons;
+      if (!isPath || !isKnown) parts.push_back(moved(std::string(part)));
+    }
+    if (isPath && parts.empty()) continue;
+    lines += fmt::format("export {}={}{}\n", name, shellQuoted(text::join(parts, ":")), isPath ? ":\"$PATH\"" : "");
+  }
+  for (const auto& [name, value] : elsewhere) {
+    if (!here.contains(name) && RE2::FullMatch(name, exported)) lines += fmt::format("unset {}\n", name);
+  }
+  return lines;
 }
 
 }  // namespace pelora::agents
