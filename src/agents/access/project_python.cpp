@@ -4,22 +4,38 @@
 
 namespace pelora::agents {
 
+fs::path repositoryAround(fs::path folder) {
+  while (folder.has_relative_path() && !isThere(folder / ".git")) folder = folder.parent_path();
+  return folder;
+}
+
 bool isPythonEnvironment(const fs::path& folder) { return fileExists(folder / "pyvenv.cfg"); }
 
 fs::path pythonEnvironmentOf(const fs::path& folder) {
-  auto top = folder;
-  while (top.has_relative_path() && !isThere(top / ".git")) top = top.parent_path();
+  const auto top = repositoryAround(folder);
   for (const auto& place : {folder / ".venv", folder / "venv", top / ".venv", top / "venv"}) {
     if (isPythonEnvironment(place)) return place;
   }
   return {};
 }
 
-std::string pythonInstructions(const fs::path& folder) {
-  auto python = folder.empty() ? folder : pythonEnvironmentOf(folder);
-  if (python.empty()) return {};
-  return fmt::format("\n\nThe project's Python environment isn't active: call its programs as \"{}/bin/pytest\".",
-                     python.lexically_relative(folder).string());
+fs::path shellVariablesOf(const fs::path& folder) {
+  auto file = repositoryAround(folder) / shellVariables;
+  return fileExists(file) ? file : fs::path();
+}
+
+std::string environmentInstructions(const fs::path& folder) {
+  std::string told;
+  if (folder.empty()) return told;
+  if (auto variables = shellVariablesOf(folder); !variables.empty()) {
+    told = fmt::format("\n\nThe project's variables aren't set: put \". {} && \" in front of commands that need them.",
+                       variables.lexically_relative(folder).string());
+  }
+  if (auto python = pythonEnvironmentOf(folder); !python.empty()) {
+    told += fmt::format("\n\nThe project's Python environment isn't active: call its programs as \"{}/bin/pytest\".",
+                        python.lexically_relative(folder).string());
+  }
+  return told;
 }
 
 }  // namespace pelora::agents

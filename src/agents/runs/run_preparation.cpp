@@ -1,5 +1,7 @@
 #include "agents/runs/run_preparation.h"
 
+#include "agents/access/project_python.h"
+#include "agents/cli/folder_variables.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/clones.h"
 #include "agents/repositories/git_command.h"
@@ -42,12 +44,31 @@ bool mayBeOfAgent(const Context& context, const fs::path& repository, const std:
 struct Packages {
   PackageFolders users;  // those that the checkout has
   bool areOld = false;   // the branch asks for others
+  Result<FolderVariables> shells = FolderVariables();
 };
 
 // `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
 Packages packagesFor(const Context& context, const RunRecord& run, const std::string& start) {
   if (run.isInContainer() || worksInCheckout(run)) return {};
-  return {ignoredDepsOf(context, run.workspace), dependencyManifestsDifferFromBase(context, run.workspace, start)};
+  Packages packages{ignoredDepsOf(context, run.workspace),
+                    dependencyManifestsDifferFromBase(context, run.workspace, start),
+                    variablesOfShellIn(context, run.workspace)};
+  constexpr auto python = FolderVariables::python;
+  if (packages.shells && packages.shells->here.contains(python))
+    packages.users.python = packages.shells->here.at(python);
+  return packages;
+}
+
+// For the project's commands and the agent.
+Result<> bringVariables(const RunRecord& run, const fs::path& checkout, const Result<FolderVariables>& shells) {
+  const fs::path worktree = run.worktreeDir;
+  std::error_code failed;
+  fs::remove_all(worktree / shellFolder, failed);  // an agent may have put a link there
+  auto script = TRY(shells).script(checkout, worktree);
+  if (script.empty()) return {};
+  TRY(files::makeFolders(worktree / shellFolder));
+  TRY(files::create(worktree / shellFolder / ".gitignore", "*\n"));
+  return files::create(worktree / shellVariables, script);
 }
 
 Result<> installDependencies(const Context& context, const RunRecord& run, const ReportProgress& report) {
@@ -86,6 +107,8 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
   tell("These ignored files of your checkout aren't in the worktree, as they are large or the disk is nearly full",
        copyIgnoredDeps(context, packages.users, run.worktreeDir));
   if (context.ended()) return fail(context.cause());
+  if (!packages.users.checkout.empty())
+    orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));
   if (packages.areOld) TRY(installDependencies(context, run, report));
   return lacks;
 }

@@ -37,7 +37,7 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, ProgramCall
   if (call.turn.access != CLIAccess::none) skills = launcher.skillsFor(listener.program(), call.turn.skills);
   auto turn = call.turn;
   turn.prompt.insert(0, skills);
-  if (turn.access >= CLIAccess::edit) turn.prompt += pythonInstructions(call.folder);
+  if (turn.access >= CLIAccess::edit) turn.prompt += environmentInstructions(call.folder);
   turn.service = provisions->lent.service;
   turn.tools = provisions->tools;
   const auto& signIn = factsOf(turn.agent).signIn;

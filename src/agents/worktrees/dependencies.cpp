@@ -25,9 +25,9 @@ namespace {
 
 constexpr auto buildFolder = "target";
 constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder, ".venv", "venv"};
-constexpr std::array madeByTools = {"build",         "dist",        "out",    "coverage", "__pycache__",
-                                    ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
-                                    ".nuxt",         ".ruff_cache", ".tox",   ".turbo"};
+constexpr std::array madeByTools = {"build",       "dist",   "out",     "coverage", "__pycache__", ".pytest_cache",
+                                    ".mypy_cache", ".cache", ".gradle", ".next",    ".nuxt",       ".ruff_cache",
+                                    ".tox",        ".turbo", ".direnv", shellFolder};
 constexpr auto hidingFile = ".gitignore";
 constexpr std::string_view hidesAll = "*\n", hidesHalfMade = "# packages are being copied here\n*\n";
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
@@ -320,7 +320,7 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
 }
 
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
-  PackageFolders users{checkoutOf(context, workspace), {}, {}};
+  PackageFolders users{checkoutOf(context, workspace), {}, {}, activePythonEnvironment()};
   const auto ignored = listIgnored(context, users.checkout).output;
   for (const fs::path path : listedNames(ignored)) {
     const auto folder = path.parent_path();
@@ -337,9 +337,8 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
   for (const auto& folder : users.folders) {
     if (!copyPackages(context, users.checkout, worktree, folder)) missing.push_back(folder);
   }
-  auto active = activePythonEnvironment();
-  bool needsIt = !active.empty() && pythonEnvironmentOf(worktree).empty() && usesPip(worktree);
-  if (needsIt) makePythonEnvironment({users.checkout, active}, {worktree, worktree / ".venv"});
+  bool needsIt = !users.python.empty() && pythonEnvironmentOf(worktree).empty() && usesPip(worktree);
+  if (needsIt) makePythonEnvironment({users.checkout, users.python}, {worktree, worktree / ".venv"});
   return missing;
 }
 

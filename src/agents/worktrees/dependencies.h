@@ -15,6 +15,7 @@ struct PackageFolders {
   fs::path checkout;
   std::vector<fs::path> folders;  // of packages, or build output
   std::vector<fs::path> others;   // as of ignoredWorkIn()
+  fs::path python = {};           // the environment that is active there; may lie elsewhere
 };
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 

@@ -6,6 +6,7 @@
 
 #include "agents/access/project_python.h"
 #include "base/paths.h"
+#include "base/shell_command.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 #include "http/sockets.h"
@@ -115,8 +116,10 @@ std::string_view detectNodePM(const fs::path& workspace) {
 ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line, bool isTest) {
   line = text::trim(line);
   if (line.empty()) return {};
+  const auto variables = shellVariablesOf(folder);
+  auto first = variables.empty() ? "" : fmt::format(". {}\n", shellQuoted(variables.string()));
   Command command{.program = "/bin/sh",
-                  .arguments = {"-c", std::string(line)},
+                  .arguments = {"-c", first.append(line)},
                   .folder = folder,
                   .environment = gateEnvironment(folder),
                   .oneOutput = true};

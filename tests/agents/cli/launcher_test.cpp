@@ -23,12 +23,19 @@ class Launching : public testing::Test, public Machine {
 
 TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
   program(".bash_profile",
-          "echo Welcome; read answer; echo \"[$answer]\"; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-variables>'");
+          "echo Welcome; read -n 1 answer; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-variables>'\n"
+          "[ $TMUX ] || exec tmux");
   auto cursor = program("tools/cursor-agent", "");
   EXPECT_EQ(found("cursor"), cursor);
 
   program("path/cursor-agent", "");
   EXPECT_EQ(found("cursor"), cursor) << "the one that the user gets in a terminal";
+
+  program(".bash_profile", "export PATH=~/other:$PATH; exec sh");
+  auto others = program("other/cursor-agent", "");
+  Launcher later(*bridge);
+  later.awaitLoginShell(patience);
+  EXPECT_EQ(later.resolveCLILaunch(patience, "cursor"), others);
 }
 
 TEST(UserShell, IsTheAccountsOwnWhereCronTellsAnother) {

@@ -1,9 +1,11 @@
 #include "agents/runs/run_preparation.h"
 
+#include "agents/access/project_python.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_patch.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
 
 using testing::AllOf;
@@ -75,6 +77,27 @@ TEST_F(RunPreparation, BringsPackagesAndTellsWhatIsMissing) {
   fakes::need(prepareRun(*user.bridge, user.patience, next, [&](auto& step) { said += step + "\n"; }));
   EXPECT_THAT(said, testing::EndsWith("\nYour uncommitted changes (2 files) aren't in it\n"));
   EXPECT_EQ(user.read(next.record().worktreeDir / fs::path("node_modules/lib/index")), "user's");
+}
+
+// As direnv and mise do.
+TEST_F(RunPreparation, BringsWhatTheShellSetsInTheProject) {
+  user.program("app/bin/greet", "echo \"$HELLO\"");
+  user.commitAll("Greet");
+  user.program(
+      ".bash_profile",
+      "export LEFT=1; enter() { case $PWD in */app) unset LEFT; export HELLO=\"it's $PWD\" PATH=$PWD/bin:$PATH;; "
+      "esac; }; PROMPT_COMMAND=(true enter)");
+  AgentRun next(user.order("run-2"));
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&&...) {}));
+  const fs::path folder = next.record().worktreeDir;
+  fakes::Variable left("LEFT", "1");
+  EXPECT_EQ(runShellCommand(user.patience, folder, "greet; echo $LEFT").output, "it's " + folder.string() + "\n\n");
+  EXPECT_EQ(user.git({"status", "--porcelain"}, folder), "");
+
+  user.program(".bash_profile", "");
+  run.update([&](RunRecord& run) { run = next.record(); });
+  fakes::need(prepare());
+  EXPECT_FALSE(fs::exists(folder / shellFolder));
 }
 
 TEST_F(RunPreparation, ChecksOutSubmodulesFromTheUsersCopies) {

@@ -119,7 +119,7 @@ Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnReques
   request.variables[claudeStaysInFolder] = "1";
   if (!isStructured) {
     request.instructions = text::trimmed(request.instructions + "\n\n" + claudeStaysInFolderWords +
-                                         pythonInstructions(request.workingDirectory));
+                                         environmentInstructions(request.workingDirectory));
   }
   {
     std::lock_guard lock(mutex_);

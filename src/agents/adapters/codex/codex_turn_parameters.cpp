@@ -88,7 +88,7 @@ json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const st
                               const std::vector<std::string>& images) {
   auto permissions = permissionsFor(request);
   auto text = request.input, instructions = request.instructions;
-  if (!request.isStructured()) instructions += pythonInstructions(request.workingDirectory);
+  if (!request.isStructured()) instructions += environmentInstructions(request.workingDirectory);
   if (!instructions.empty()) text = instructions + "\n\nUser request:\n" + request.input;
   auto input = json::Value::array({{{"type", "text"}, {"text", text}}});
   for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image}});

@@ -111,21 +111,20 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
 std::string opencodeInstructions(const fs::path& folder) {
   constexpr std::size_t longest = 256 << 10;
   std::error_code none;
-  auto top = folder;
-  while (top.has_relative_path() && !fs::exists(top / ".git", none)) top = top.parent_path();
+  const auto top = repositoryAround(folder);
   const bool isRepository = top.has_relative_path();
-  const auto python = pythonInstructions(folder);
+  const auto environment = environmentInstructions(folder);
   for (auto place = folder; place.has_relative_path(); place = place.parent_path()) {
     const auto own = fs::canonical(isRepository ? top : place, none);
     for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
       auto inside = fs::canonical(place / name, none).lexically_relative(own);
       if (inside.empty() || *inside.begin() == "..") continue;
       if (auto text = files::read(place / name, longest))
-        return fmt::format("Instructions from {}:\n{}{}", name, *text, python);
+        return fmt::format("Instructions from {}:\n{}{}", name, *text, environment);
     }
     if (place == top) break;
   }
-  return python;
+  return environment;
 }
 
 }  // namespace pelora::agents
