@@ -87,7 +87,9 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
   auto place = shellQuoted(fs::weakly_canonical(folder, unreadable).string());  // as git tells where a checkout is
   auto line = tellVariables("elsewhere") + "cd " + place + "; " + prompt + tellVariables("here");
   auto output = askShell(context.within(30s), line);
-  return FolderVariables{TRY(variablesIn(output, "elsewhere")), TRY(variablesIn(output, "here"))};
+  auto elsewhere = TRY(variablesIn(output, "elsewhere"));
+  auto here = TRY(variablesIn(output, "here"));
+  return FolderVariables{std::move(elsewhere), std::move(here)};
 }
 
 std::string FolderVariables::script(const fs::path& checkout, const fs::path& worktree) const {
