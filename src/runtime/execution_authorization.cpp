@@ -34,8 +34,7 @@ bool grants(const Permission& said, Bridge& bridge, const Account& account, std:
 
 fs::path fileOf(Bridge& bridge) { return bridge.config()->dataFolder() / "ai-runtime-offline-grant.json"; }
 
-// By the names of their accounts.
-using Permissions = std::map<std::string, Permission>;
+using Permissions = std::map<std::string, Permission>;  // by the names of their accounts
 
 Permissions remembered(Bridge& bridge) {
   return json::decode<Permissions>(files::read(fileOf(bridge)).value_or("{}")).value_or(Permissions());

@@ -92,8 +92,7 @@ Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
 }
 
 Result<Document> readDoc(Bridge& bridge, const Context& context, std::int64_t id) {
-  auto account = TRY(readerOf(bridge));
-  return readDoc(bridge.database(), context, account, id);
+  return readDoc(bridge.database(), context, TRY(readerOf(bridge)), id);
 }
 
 Result<Document> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id) {
