@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include "base/files.h"
+#include "base/process.h"
 #include "base/text.h"
 
 namespace pelora::agents {
