@@ -27,7 +27,8 @@ struct Tokenizer {
 
 // Accents, the signs for vowels that Arabic and Hebrew texts have in some words, and where a line may end.
 bool isMark(char32_t character) {
-  return g_unichar_type(character) == G_UNICODE_NON_SPACING_MARK || character == U'\u00AD';
+  bool isIndic = character >= 0x0900 && character < 0x1AB0;  // whose vowels tell words apart
+  return (!isIndic && g_unichar_type(character) == G_UNICODE_NON_SPACING_MARK) || character == U'\u00AD';
 }
 
 // As people write who lack a letter on their keyboard, or are in a hurry: "soren", "отчет", "strasse", and alif without

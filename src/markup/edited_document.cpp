@@ -302,8 +302,9 @@ class Editing {
     for (std::size_t i = 0; i < written.size(); ++i) {
       const auto* part = sources[i];
       if (part) written[i] = editNode(*part->node, *part->seen, std::move(written[i]));
-      // As people do who click on an empty line and write.
-      bool fillsEmpty = !part && isLine(written[i]) && !edited.empty() && isEmpty(edited.back().first);
+      // As people do who click on an empty line and write. Those in boxes belong to these.
+      bool fillsEmpty = !part && isLine(written[i]) && !edited.empty() && isEmpty(edited.back().first) &&
+                        edited.back().second->boxes.empty();
       if (fillsEmpty) {
         written[i] = withRest(edited.back().first, {.type = "paragraph"}, std::move(written[i]));
         part = edited.back().second;

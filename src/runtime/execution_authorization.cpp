@@ -42,6 +42,8 @@ Permissions remembered(Bridge& bridge) {
 
 // Without the file a turn only has to wait for the service.
 void remember(Bridge& bridge, const Account& account, Permission said) {
+  static std::mutex oneAtATime;
+  std::lock_guard lock(oneAtATime);
   auto all = remembered(bridge);
   all[nameOf(account)] = std::move(said);
   auto text = json::encode(all);

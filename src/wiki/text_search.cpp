@@ -57,7 +57,7 @@ class TextSearch {
     if (wanted.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
     TRY(tryUmlauts(wanted));
-    TRY(takeApart(wanted.words));
+    if (query.find('"') == query.npos) TRY(takeApart(wanted.words));
     auto all = TRY(byRarity(wanted.words)), keywords = all;
     std::erase_if(keywords, [](const Word& word) { return word.isStopWord; });
     if (keywords.empty()) keywords = all;
@@ -149,8 +149,11 @@ class TextSearch {
       auto apart = withBlanks(word.whole);
       bool isWhole = apart == word.whole || TRY(isThere(word));
       auto parts = isWhole ? std::vector<WantedWord>() : wantedBy(text::replaceAll(apart, "\"", " ")).words;
-      if (parts.empty()) parts = {std::move(word)};
-      std::move(parts.begin(), parts.end(), std::back_inserter(words));
+      auto before = words.size();
+      for (auto& part : parts) {
+        if (TRY(isThere(part))) words.push_back(std::move(part));  // "議中" of "会議中止" is no word
+      }
+      if (words.size() == before) words.push_back(std::move(word));
     }
     return {};
   }

@@ -217,7 +217,9 @@ struct Updating {
 // Nobody can write a manual of 200 pages anew for a word. Models write plain blanks for those that don't break.
 Result<std::string> replacePart(std::string text, const Updating& arguments) {
   auto pattern = text::replaceAll(RE2::QuoteMeta(arguments.replaced), "\\ ", "[ \u00A0\u202F]");
-  auto places = RE2::GlobalReplace(&text, pattern, text::replaceAll(*arguments.markdown, "\\", "\\\\"));
+  auto written = *arguments.markdown;
+  takeHead(written);
+  auto places = RE2::GlobalReplace(&text, pattern, text::replaceAll(written, "\\", "\\\\"));
   if (places == 0) return fail("the text that \"replaces\" names isn't in document {}", arguments.id.value);
   if (places == 1 || arguments.isEverywhere) return text;
   return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
@@ -465,7 +467,8 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
       {ToolGroup::writing,
        "pelora_update_document",
        "Change the title or the content of a document of the user's Pelora wiki. What is left out stays. To change "
-       "some words or a part, pass on just these. To replace the whole content, read it first and pass on its version: "
+       "some words or a part, name them in \"replaces\". To replace the whole content, read it first and pass on its "
+       "version: "
        "when somebody has changed it since, nothing is written.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer"},

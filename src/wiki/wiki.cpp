@@ -124,7 +124,7 @@ Room Wiki::room() {
       sync(context, since);
       bool isDone = isUpToDate();
       // A slow line is there for others, too, and one that was there is soon there again.
-      auto rest = std::max<Duration>(300s, 4 * (Clock::now() - began));
+      auto rest = std::clamp<Duration>(4 * (Clock::now() - began), 300s, 1800s);
       if (!context.sleep(isDone ? rest : pause)) return;
       pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
     }

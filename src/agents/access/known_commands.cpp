@@ -63,8 +63,8 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
 }
 
 // Verbs in the names of tasks that others notice, or that take away what they need.
-constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release";
-constexpr std::string_view takingAway = "reset|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
+constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release|flash";
+constexpr std::string_view takingAway = "reset|erase|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
 
 // Names of tasks: "deploy", "db:reset", "hex.publish" or "uploadArchives", but not "upload.ts".
 std::string task(std::string_view verbs) {
@@ -198,10 +198,9 @@ Effect effectOf(const std::string& command) {
       "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg",
       " ");
   static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum)(?: .*)?)");
-  static const RE2 changes(
-      R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
-      R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--output).*|)"
-      "dotnet publish.*");
+  static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
+                           R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--o).*|)"
+                           "dotnet publish.*");
   auto words = text::split(command, " ");
   if (streams(command)) return Effect::unknown;
   if (text::isOneOf(words[0], changers) || RE2::FullMatch(command, changes)) return Effect::changes;

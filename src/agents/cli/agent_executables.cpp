@@ -9,8 +9,7 @@ namespace {
 
 Command commandOf(const Launcher& launcher, const ManagedExecutable& executable, std::string program,
                   std::vector<std::string> arguments, const fs::path& folder) {
-  auto environment = launcher.cliChildEnv(executable.program);
-  setUpGit(environment);
+  auto environment = launcher.agentEnv(executable.program);
   for (const auto& [name, value] : executable.variables) environment.set(name, value);
   return {.program = std::move(program),
           .arguments = std::move(arguments),

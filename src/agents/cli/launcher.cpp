@@ -72,13 +72,6 @@ std::string whereItWasLookedFor(const std::string& program) {
 
 }  // namespace
 
-void setUpGit(Environment& environment) {
-  constexpr auto name = "GIT_CONFIG_PARAMETERS";  // what "git -c" sets
-  auto settings = environment.get(name);
-  for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
-  environment.set(name, settings);
-}
-
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
   const auto path = factsOf(agent).chosenPath;
   return path ? text::trimmed(environment.*path) : "";
@@ -133,8 +126,7 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
   auto program = resolveCLILaunch(context, agent);
   Command command{.program = program.empty() ? factsOf(agent).program : program.string(),
                   .arguments = arguments,
-                  .environment = cliChildEnv(program, extra)};
-  setUpGit(*command.environment);
+                  .environment = agentEnv(program, extra)};
   return command;
 }
 
@@ -157,9 +149,18 @@ Environment Launcher::cliChildEnv(const fs::path& program, const Variables& extr
   auto path = environment.get("PATH"), beside = program.parent_path().string();
   bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
   if (isMissing) environment.set("PATH", beside + ":" + path);
-  // With an agent, the tmux server that it has started ends, too: that mustn't be the user's.
-  for (auto name : {"BUN_TMPDIR", "TMUX_TMPDIR"}) environment.set(name, folderForLibraries());
+  environment.set("BUN_TMPDIR", folderForLibraries());
   for (const auto& [name, value] : extra) environment.set(name, value);
+  return environment;
+}
+
+Environment Launcher::agentEnv(const fs::path& program, const Variables& extra) const {
+  constexpr auto name = "GIT_CONFIG_PARAMETERS";  // what "git -c" sets
+  auto environment = cliChildEnv(program, extra);
+  auto settings = environment.get(name);
+  for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
+  environment.set(name, settings);
+  environment.set("TMUX_TMPDIR", folderForLibraries());
   return environment;
 }
 

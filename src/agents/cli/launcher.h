@@ -48,6 +48,11 @@ class Launcher {
   // from a file.
   Environment cliChildEnv(const fs::path& program = {}, const Variables& extra = {}) const;
 
+  // The same for an agent. Agents look around everywhere, and files of a repository can pass for another one, whose
+  // settings name programs: their git gets the `gitSettings`. And with them ends the tmux server that they have
+  // started, which mustn't be the user's.
+  Environment agentEnv(const fs::path& program, const Variables& extra = {}) const;
+
   struct Availability {
     bool found = false;
     std::string detail;  // "found at /usr/local/bin/codex", or what to do about it
@@ -77,10 +82,6 @@ class Launcher {
   std::mutex mutex_;
   std::set<std::string> working_;  // programs named by the user that have been seen to work
 };
-
-// Gives an agent's git the `gitSettings`. Agents look around everywhere, and files of a repository can pass for another
-// one, whose settings name programs.
-void setUpGit(Environment& environment);
 
 // The program that the user has named for this agent; empty when there is none.
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent);

@@ -38,18 +38,27 @@ Result<Variables> variablesIn(std::string_view output, std::string_view mark) {
 }
 
 // What the shell prints when it carries out that line.
-std::string askShell(const Context& context, const std::string& line) {
+std::string askShell(const Context& context, const std::string& line, std::string_view lastMark) {
   // Not what is added for other programs: it would come back as the shell's own, and stay when it has changed.
   Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
   // Start-up files that open such a program, often in the place of the shell, don't when they are in one.
   for (const auto* program : {"TMUX", "ZELLIJ"}) shell.environment->set(program, "none");
-  return run(context, shell, line + "\n").output;  // for another shell that they put in its place
+  // They may also leave programs that hold its output open.
+  const auto asked = context.child();
+  const auto end = fmt::format("</{}>", lastMark);
+  std::string said;
+  auto listen = [&](const Context&, std::string_view bytes) {
+    said += bytes;
+    if (said.find(end) != said.npos) asked.cancel();
+  };
+  (void)run(asked, shell, line + "\n", {.output = listen});  // for another shell that they put in its place
+  return said;
 }
 
 Result<Variables> askVariables(const Context& context) {
   constexpr auto mark = "pelora-variables";
   // Some have Node.js set up only by its first call, as that takes long.
-  auto variables = TRY(variablesIn(askShell(context, "node --version; " + tellVariables(mark)), mark));
+  auto variables = TRY(variablesIn(askShell(context, "node --version; " + tellVariables(mark), mark), mark));
   variables["PATH"] = behindBundledTools(variables["PATH"]);
   Environment::complete(variables);
   return variables;
@@ -61,8 +70,12 @@ Result<Variables> askVariables(const Context& context) {
 std::string userShell() {
   auto shell = text::trimmed(environmentVariable("SHELL"));
   if (!shell.empty() && shell != "/bin/sh") return shell;
-  static const auto* user = ::getpwuid(::getuid());
-  return user ? user->pw_shell : "/bin/sh";
+  static const std::string own = [] {
+    const auto* user = ::getpwuid(::getuid());
+    std::string named = user ? user->pw_shell : "";
+    return named.empty() || named.ends_with("nologin") || named.ends_with("/false") ? "/bin/sh" : named;
+  }();
+  return own;
 }
 
 LoginShell::LoginShell(const Context& life, Times times)
@@ -86,7 +99,7 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
   std::error_code unreadable;
   auto place = shellQuoted(fs::weakly_canonical(folder, unreadable).string());  // as git tells where a checkout is
   auto line = tellVariables("elsewhere") + "cd " + place + "; " + prompt + tellVariables("here");
-  auto output = askShell(context.within(30s), line);
+  auto output = askShell(context.within(30s), line, "here");
   auto elsewhere = TRY(variablesIn(output, "elsewhere"));
   auto here = TRY(variablesIn(output, "here"));
   return FolderVariables{std::move(elsewhere), std::move(here)};

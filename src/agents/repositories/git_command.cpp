@@ -191,18 +191,18 @@ void settleCheckout(const Context& context, const fs::path& folder) {
   fs::last_write_time(index, fs::file_time_type::clock::now(), unreadable);
 }
 
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, std::vector<std::string> entries) {
   auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
   if (named.empty()) return fail("git exclude path is empty");
   auto file = worktree / named;  // an absolute one stays as it is
   auto content = files::read(file).value_or("");
-  auto lines = text::split(content, "\n");
-  if (std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; })) return {};
+  for (auto line : text::split(content, "\n")) std::erase(entries, text::trim(line));
+  if (entries.empty()) return {};
   TRY(files::makeFolders(file.parent_path(), 0755));
   Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
   if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
   // A single write, on a line of its own, as others may write at the same time.
-  return files::writeAll(exclude.number(), fmt::format("\n{}\n", entry));
+  return files::writeAll(exclude.number(), fmt::format("\n{}\n", text::join(entries, "\n")));
 }
 
 Result<> validateWorkspace(const fs::path& workspace) {

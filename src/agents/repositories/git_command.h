@@ -81,8 +81,8 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
 // commit would change hundreds of them, of which the user's `git status` says nothing.
 void settleCheckout(const Context& context, const fs::path& folder);
 
-// Has git ignore an entry, in the user's checkout and all worktrees of its repository.
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
+// Has git ignore these entries, in the user's checkout and all worktrees of its repository.
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, std::vector<std::string> entries);
 
 // Fails unless it is a folder.
 Result<> validateWorkspace(const fs::path& workspace);

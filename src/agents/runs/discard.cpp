@@ -111,8 +111,9 @@ void removeSubmodules(Bridge& bridge, const Context& context, const RunRecord& r
 bool isNoWork(const fs::path& path, const fs::path& users) {
   struct stat own {
   }, original{};
-  if (::lstat(path.c_str(), &own) != 0 || own.st_uid != ::getuid()) return true;
+  if (::lstat(path.c_str(), &own) != 0) return true;
   if (S_ISDIR(own.st_mode)) {
+    if (own.st_uid != ::getuid()) return true;  // nor can it be moved
     std::error_code unreadable;
     const fs::directory_iterator entries(path, unreadable);
     return std::all_of(begin(entries), end(entries),
@@ -243,7 +244,7 @@ void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& run
   if (!held || (isThreads && unused < std::min(timeOfPackages, age))) return;
   auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!locked || isInUse(runs, worktree)) return;
-  bool isOver = isThreads ? unused > 2 * age : record.id.empty() || isOld(record, age);
+  bool isOver = isThreads ? unused > 2 * timeInSight : record.id.empty() || isOld(record, age);
   if (isOver && removeOldWorktree(bridge, context, record)) return;
   removePackages(bridge, context, record);
   removeSubmodules(bridge, context, record);

@@ -104,7 +104,11 @@ Result<std::string> patchOf(const Config& config, const Context& context, const 
   const auto arguments = diffWith({"--binary", changes, "--"});
   auto diff = gitRun(context, folder, arguments);
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  if (diff.cut) return legibleDiff(context, openFolder(context, folder), {std::move(changes), "--"});
+  if (diff.cut) {  // mostly by films and the like, without which the rest is as it should be
+    auto texts = gitRun(context, folder, diffWith({changes, "--"}));
+    if (texts.succeeded() && !texts.cut && text::isValid(texts.output)) return std::move(texts.output);
+    return legibleDiff(context, openFolder(context, folder), {std::move(changes), "--"});
+  }
   if (text::isValid(diff.output)) return std::move(diff.output);
   // The patch is sent as JSON, which holds UTF-8 only. As a binary patch, files in other encodings can be applied, too.
   auto binary = diffOfBinaries(config, context, folder, arguments);

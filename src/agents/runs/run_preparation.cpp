@@ -178,8 +178,9 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
 }  // namespace
 
 Result<std::string> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
-  return worksInCheckout(run) ? std::string()
-                              : bringPackages(context, run, {ignoredDepsOf(context, run.workspace)}, report);
+  auto packages = packagesFor(context, run, run.branch);
+  packages.areOld = false;
+  return bringPackages(context, run, packages, report);
 }
 
 Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {

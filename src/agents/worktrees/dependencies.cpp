@@ -11,6 +11,7 @@
 #include <functional>
 #include <set>
 
+#include "agents/access/path_scope.h"
 #include "agents/access/project_python.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
@@ -136,7 +137,9 @@ SizedFiles otherFilesOf(const PackageFolders& users, std::vector<fs::path>& miss
     // What a link leads to is the user's alone, and so is the history of another repository.
     if (original.is_symlink(failed) || path.filename() == ".git") continue;
     if (original.is_regular_file(failed)) files.emplace_back(original.file_size(failed), path);
-    if (!original.is_directory(failed)) continue;
+    bool isOfTools = text::isOneOf(path.filename().native(), dependencyFolders) ||
+                     text::isOneOf(path.filename().native(), madeByTools);
+    if (isOfTools || !original.is_directory(failed)) continue;
     const auto known = paths.size();
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && paths.size() < most; entry.increment(failed)) {
@@ -154,6 +157,7 @@ SizedFiles otherFilesOf(const PackageFolders& users, std::vector<fs::path>& miss
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
   constexpr std::uintmax_t mostBytes = 50 << 20;
   std::vector<fs::path> missing;
+  std::vector<std::string> secrets;
   auto files = otherFilesOf(users, missing);
   std::sort(files.begin(), files.end());
   std::vector<fs::path> paths;
@@ -173,9 +177,16 @@ std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& u
     bool isOfTool = files::read(original).value_or("").find(users.checkout.native()) != std::string::npos;
     if (isOfTool && !path.filename().native().starts_with(".env")) continue;
     fs::create_directories(own.parent_path(), failed);
-    copyFile(original, own);
+    if (!copyFile(original, own)) {  // the disk is full
+      fs::remove(own, failed);
+      missing.push_back(path);
+      continue;
+    }
     fs::last_write_time(own, fs::last_write_time(original, failed), failed);  // so that nothing passes for just built
+    if (looksSecret(path.string())) secrets.push_back("/" + path.string());
   }
+  // An agent may write `.gitignore` anew, and would commit them.
+  orLog("hide secrets", excludeFromGit(context, worktree, std::move(secrets)));
   return missing;
 }
 
@@ -323,9 +334,9 @@ PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) 
   PackageFolders users{checkoutOf(context, workspace), {}, {}, activePythonEnvironment()};
   const auto ignored = listIgnored(context, users.checkout).output;
   for (const fs::path path : listedNames(ignored)) {
-    const auto folder = path.parent_path();
-    bool isOfPackages = !path.has_filename() && text::isOneOf(folder.filename().native(), dependencyFolders);
-    if (isOfPackages) users.folders.push_back(folder);
+    const auto folder = path.has_filename() ? path : path.parent_path();  // or a link to one
+    bool isOfPackages = text::isOneOf(folder.filename().native(), dependencyFolders);
+    if (isOfPackages && dirExists(users.checkout / folder)) users.folders.push_back(folder);
   }
   users.others = ignoredWorkIn(context, users.checkout).value_or(std::vector<fs::path>());
   return users;
@@ -337,8 +348,9 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
   for (const auto& folder : users.folders) {
     if (!copyPackages(context, users.checkout, worktree, folder)) missing.push_back(folder);
   }
-  bool needsIt = !users.python.empty() && pythonEnvironmentOf(worktree).empty() && usesPip(worktree);
-  if (needsIt) makePythonEnvironment({users.checkout, users.python}, {worktree, worktree / ".venv"});
+  const auto python = worktree / ".venv";  // where an agent may have put a link
+  bool needsIt = !users.python.empty() && pythonEnvironmentOf(worktree).empty() && !isThere(python);
+  if (needsIt && usesPip(worktree)) makePythonEnvironment({users.checkout, users.python}, {worktree, python});
   return missing;
 }
 

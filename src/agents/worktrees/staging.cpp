@@ -76,7 +76,7 @@ void hideToolFolders(const Context& context, const RunRecord& run, const fs::pat
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   for (const fs::path file : listedNames(listed)) {
     if (standsForIgnored(context, run, file))
-      orLog("hide a link", excludeFromGit(context, worktree, "/" + file.string()));
+      orLog("hide a link", excludeFromGit(context, worktree, {"/" + file.string()}));
     const auto folder = file.parent_path(), name = file.filename();
     bool isMark = name == "CACHEDIR.TAG" ||
                   (name == "pyvenv.cfg" && folder.filename().native().find("env") != std::string::npos) ||

@@ -30,8 +30,7 @@ std::string activationOfThisStart() {
 // others have it too, and not every server takes sockets.
 fs::path meetingPlace(const std::string& data) {
   const fs::path local = fmt::format("/run/user/{}", ::geteuid());
-  std::error_code none;
-  if (!fs::is_directory(local, none)) return data;
+  if (::access(local.c_str(), W_OK) != 0) return data;
   return local / fmt::format("pelora-{:x}", fs::hash_value(data));
 }
 

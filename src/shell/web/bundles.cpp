@@ -144,8 +144,8 @@ Commands WebBundles::commands() {
   return {
       {"web_bundle_status", Runs::inlined, [this](const Call&) { return json::encode(status()); }},
       {"web_bundle_check_now", Runs::inlined,
-       [this](const Call&) {
-         checkNow(For::application);
+       [this](const Call& call) -> Result<std::string> {
+         checkNow(TRY(call.maybeFlag("asked")).value_or(true) ? For::application : For::updates);
          return nothing();
        }},
       {"web_bundle_apply_update", Runs::inlined,

@@ -191,11 +191,11 @@ TEST_F(Git, HidesAFileInAllWorktreesOnce) {
   auto worktree = folder.path() / "worktree";
   git({"worktree", "add", "-q", worktree, "-b", "work"});
   write(repository / ".git/info/exclude", "*.log");
-  for (int i = 0; i < 2; ++i) EXPECT_TRUE(excludeFromGit(patience, worktree, "run.json"));
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(excludeFromGit(patience, worktree, {"run.json"}));
   EXPECT_EQ(files::read(repository / ".git/info/exclude").value(), "*.log\nrun.json\n");
   write(worktree / "run.json", "{}");
   EXPECT_EQ(gitAnswer(patience, worktree, {"status", "--porcelain"}).value(), "");
-  EXPECT_FALSE(excludeFromGit(patience, folder.path(), "run.json"));
+  EXPECT_FALSE(excludeFromGit(patience, folder.path(), {"run.json"}));
 }
 
 TEST_F(Git, TellsWhyAFolderIsNoWorkspace) {

@@ -132,6 +132,8 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
       << "it would pass for new";
   EXPECT_FALSE(fs::exists(worktree / "data/linked"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+  user.write(worktree / ".gitignore", "data\n");  // an agent may forget the rest
+  EXPECT_THAT(user.git({"status", "--porcelain"}, worktree), testing::Not(testing::HasSubstr(".env")));
 }
 
 TEST_F(Worktrees, HaveAPathThatMakefilesTake) {

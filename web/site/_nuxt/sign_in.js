@@ -95,7 +95,9 @@ function show() {
   clearTimeout(nextTry);
   const { state } = application;
   const isFree = alone && !writes && !drafts().length;
-  if (state === 'unavailable' && (isWanted || isFree)) nextTry = setTimeout(invoke, 30_000, 'web_bundle_check_now');
+  if (state === 'unavailable' && (isWanted || isFree)) {
+    nextTry = setTimeout(invoke, 30_000, 'web_bundle_check_now', { asked: isWanted });
+  }
   if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
   if (state === 'updated' && !isWanted && isFree) useApplication();
 }

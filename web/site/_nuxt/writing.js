@@ -147,7 +147,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   const update = ({ signed_in: isIn, sync_error: ailment, write_enabled: enabled, config_file: file }) => {
     const wasWell = isWell;
     isWell = Boolean(isIn && !ailment);
-    if (isWell && !wasWell) {
+    if (isWell && (!wasWell || (enabled && button.hidden))) {
       for (const [id, { failure }] of attempts) if (failure) attempts.delete(id); // for it may be over
       refresh();
     }

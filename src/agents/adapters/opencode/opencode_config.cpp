@@ -68,10 +68,10 @@ Result<OpencodeConfigFile> OpencodeConfigFile::write(const Context& context, con
   if (!written && !written.error().is(errors::exists)) return fail(std::move(written).error());
   if (!written && !file.isOurs()) return file;  // else a bridge that was killed has left it
   // These may fail: the folder need not belong to a repository.
-  (void)excludeFromGit(context, folder, fileName);
+  (void)excludeFromGit(context, folder, {fileName});
   std::error_code unreadable;
   bool isUsed = fs::exists(folder / ".opencode", unreadable);  // what the agent adds there is for the repository
-  if (!isUsed) (void)excludeFromGit(context, folder, ".opencode/");
+  if (!isUsed) (void)excludeFromGit(context, folder, {".opencode/"});
   return file;
 }
 
