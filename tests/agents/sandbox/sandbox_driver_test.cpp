@@ -271,7 +271,9 @@ TEST_F(SandboxDriverTest, SaysWhyNoAgentWorks) {
   EXPECT_EQ(failed.error, "exit status 1: Credit balance is too low");
   user.program("path/claude", R"(echo '[ "$1" != inspect ] || echo false' > "$HOME/trouble"; exit 137)");
   EXPECT_EQ(run("claude").run.error, "the container engine has ended the sandbox container");
+}
 
+TEST_F(SandboxDriverTest, SaysWhatIsMissing) {
   claude.set("");
   constexpr auto none =
       "no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an OpenRouter or "
@@ -281,7 +283,7 @@ TEST_F(SandboxDriverTest, SaysWhyNoAgentWorks) {
   auto [refused, told] = run("codex");
   EXPECT_EQ(refused.state, RunState::error);
   EXPECT_EQ(told,
-            "Creating isolated worktree on branch work-4 off main\nStarting the sandbox container...\n"
+            "Creating isolated worktree on branch work-2 off main\nStarting the sandbox container...\n"
             "\nerror: docker is not available: gone\n");
 }
 
