@@ -56,8 +56,10 @@ bool startedWith(const Check& isMeant, pid_t pid) {
 }
 
 // Whether the process belongs to a container engine without root rights: only there, a process knows several ranges of
-// users, which aren't this one's. All containers of the user share the engine's network, whoever has started it.
+// users, which aren't this one's. All containers of the user share the engine's network, whoever has started it. The
+// engine's commands are nobody else's.
 bool isOfContainers(pid_t pid) {
+  if (files::read(fmt::format("/proc/{}/comm", pid)).value_or("") == "podman\n") return false;
   auto rangesOf = [](auto process) { return files::read(fmt::format("/proc/{}/uid_map", process)).value_or(""); };
   auto ranges = rangesOf(pid);
   return std::count(ranges.begin(), ranges.end(), '\n') > 1 && ranges != rangesOf("self");

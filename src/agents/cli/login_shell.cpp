@@ -108,9 +108,12 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
 std::string FolderVariables::script(const fs::path& checkout, const fs::path& worktree) const {
   // The project's own folders are in the worktree, too; others, such as of its packages, may not be.
   auto moved = [&](std::string part) {
-    auto own = text::replaceAll(part, checkout.string(), worktree.string());
-    auto at = own.find(worktree.string());
-    return at != own.npos && isThere(own.substr(at)) ? own : part;
+    const auto users = checkout.string(), own = worktree.string();
+    for (std::size_t at = 0; (at = part.find(users, at)) != part.npos; ++at) {
+      auto below = part.substr(at + users.size());
+      if (isThere(own + below.substr(0, below.find(" -")))) part.replace(at, users.size(), own);
+    }
+    return part;
   };
   static const RE2 exported("[A-Za-z][A-Za-z0-9_]*");  // those that begin with "_" are a tool's own
   const auto pythons = here.contains(python) ? here.at(python) + "/bin" : "";  // the worktree gets one of its own

@@ -117,7 +117,8 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
       auto working = context.endingWith(own);
       launcher_.awaitLoginShell(working);  // it has the tools that the project's commands need
       leftWork_.awaitEarlierRuns(working, *run, *generation);
-      if (hasLittleRoom(*bridge_.config())) removeOldWorktrees(bridge_, working.within(1min), registry_, 10min);
+      bool mayLackRoom = hasLittleRoom(*bridge_.config(), 4ull << 30);  // for packages, too
+      if (mayLackRoom) removeOldWorktrees(bridge_, working.within(1min), registry_, 10min);
       return work(working, generation);
     });
     removeUnused(bridge_, own, registry_, run->record().worktreeDir);

@@ -258,7 +258,7 @@ bool leadsOut(const fs::path& worktree, const fs::path& below) {
 }
 
 bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder) {
-  constexpr std::uintmax_t roomLeft = 2ull << 30;
+  constexpr std::uintmax_t roomLeft = 1 << 30;
   std::vector<Copy> folders{checkout, folder}, files;
   for (std::size_t i = 1; i < folders.size(); ++i) {
     const auto [original, own] = folders[i];

@@ -160,7 +160,9 @@ void moveToPlainPath(const Config& config) {
   if (failed) fs::rename(plain, worktrees, failed);
 }
 
-bool hasLittleRoom(const Config& config) { return files::freeDiskBytesAt(config.dataFolder()) < (1 << 30); }
+bool hasLittleRoom(const Config& config, std::uint64_t needed) {
+  return files::freeDiskBytesAt(config.dataFolder()) < needed;
+}
 
 bool isOwnWorktree(const Config& config, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(config);

@@ -43,6 +43,7 @@ TEST(Ruleset, JudgesCommands) {
       {"auto", "arm-none-eabi-objcopy -O ihex a.elf a.hex; iconv -f latin1 a.c | head", "allow", "Common build"},
       {"auto", "arm-none-eabi-objcopy -O binary a.elf /dev/sdb", "ask", "outside"},
       {"auto", "iconv -f latin1 a.c -o ../a.c", "ask", "outside"},
+      {"auto", "uniq -f 1 a ../b", "ask", "outside"},
       {"auto", "npm test && curl x", "ask", "Network"},
       {"auto-outward", "terraform apply", "allow", "Auto-approved"},
       {"auto-accept-edits", "npm test", "ask", "Only edits"},

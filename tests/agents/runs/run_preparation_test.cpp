@@ -85,13 +85,16 @@ TEST_F(RunPreparation, BringsWhatTheShellSetsInTheProject) {
   user.commitAll("Greet");
   user.program(
       ".bash_profile",
-      "export LEFT=1; enter() { case $PWD in */app) unset LEFT; export HELLO=\"it's $PWD\" PATH=$PWD/bin:$PATH;; "
+      "export LEFT=1; enter() { case $PWD in */app) unset LEFT; export HELLO=\"it's $PWD\" PATH=$PWD/bin:$PATH "
+      "FLAGS=\"-I$PWD/bin -I$PWD/gone -L$PWD/bin\";; "
       "esac; }; PROMPT_COMMAND=(true enter)");
   AgentRun next(user.order("run-2"));
   fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&&...) {}));
   const fs::path folder = next.record().worktreeDir;
   fakes::Variable left("LEFT", "1");
   EXPECT_EQ(runShellCommand(user.patience, folder, "greet; echo $LEFT").output, "it's " + folder.string() + "\n\n");
+  EXPECT_EQ(runShellCommand(user.patience, folder, "echo $FLAGS").output,
+            fmt::format("-I{0}/bin -I{1}/gone -L{0}/bin\n", folder.string(), user.repository.string()));
   EXPECT_EQ(user.git({"status", "--porcelain"}, folder), "");
 
   user.program(".bash_profile", "");
