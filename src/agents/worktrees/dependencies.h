@@ -20,7 +20,7 @@ struct PackageFolders {
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
 // Copies those that `worktree` lacks, packages hidden from git. Returns what isn't there: packages when the disk is
-// nearly full, as 2 GiB stay free, and others that are large.
+// nearly full, as 1 GiB stays free, and others that are large.
 std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolders& users, const fs::path& worktree);
 
 // Ignored files and folders that no tool can make again, such as settings, as paths below the worktree.
@@ -32,7 +32,7 @@ struct Copy {
 };
 
 // Copies a folder of the checkout. Links to what is copied, too, lead to the copy afterwards. False when the context
-// ended or the disk is nearly full: 2 GiB stay free.
+// ended or the disk is nearly full: 1 GiB stays free.
 bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder);
 
 // Whether a link that an agent has made leads out of the worktree.

@@ -18,7 +18,7 @@ namespace pelora::agents {
 
 namespace {
 
-// A file in the worktree's git folder that lists what excludeBuiltFiles() has found, each path followed by "\0".
+// A file in the worktree's git folder that lists what stays out of commits, each path followed by "\0".
 constexpr auto builtNote = "pelora-built";
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
@@ -62,21 +62,32 @@ bool isCompiled(const fs::path& file) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
-// Whether an agent has linked to the user's data, which a `.gitignore` hides as a folder only ("data/"). Merged into
-// the checkout, the link would take the place of that folder: git deletes what it ignores.
-bool standsForIgnored(const Context& context, const RunRecord& run, const fs::path& link) {
-  std::error_code unreadable;
-  return fs::is_symlink(run.folder() / link, unreadable) &&
-         gitRun(context, checkoutOf(context, run.workspace), {"check-ignore", "--quiet", "--", link / ""}).succeeded();
+// Notes the new files that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, and links in
+// the place of such folders. Merged into the checkout, they would replace what is there: git doesn't spare what it
+// ignores.
+void leaveOutUsersOwn(const Context& context, const RunRecord& run, const LeftFiles& left) {
+  const auto checkout = checkoutOf(context, run.workspace), note = left.head.ownFolder / builtNote;
+  const auto listed = gitRun(context, left.folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  std::string users;
+  for (auto name : listedNames(listed)) {
+    if (isThere(checkout / name)) users.append(name).append(dirExists(checkout / name) ? "/" : "").push_back('\0');
+  }
+  const auto ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
+  const auto before = files::read(note).value_or("");
+  auto names = listedNames(before);
+  for (auto name : listedNames(ignored)) names.push_back(name.substr(0, name.find_last_not_of('/') + 1));
+  std::sort(names.begin(), names.end());
+  names.erase(std::unique(names.begin(), names.end()), names.end());
+  std::string noted;
+  for (auto name : names) noted.append(name).push_back('\0');
+  if (noted != before) orLog("leave out", files::replace(note, noted, 0600, files::Links::replace));
 }
 
 // Gives what package managers, CMake and other tools keep a `.gitignore` of its own, as some of them do themselves.
 // They leave a mark there, and git knows no file of it.
-void hideToolFolders(const Context& context, const RunRecord& run, const fs::path& worktree) {
+void hideToolFolders(const Context& context, const fs::path& worktree) {
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   for (const fs::path file : listedNames(listed)) {
-    if (standsForIgnored(context, run, file))
-      orLog("hide a link", excludeFromGit(context, worktree, {"/" + file.string()}));
     const auto folder = file.parent_path(), name = file.filename();
     bool isMark = name == "CACHEDIR.TAG" ||
                   (name == "pyvenv.cfg" && folder.filename().native().find("env") != std::string::npos) ||
@@ -262,7 +273,8 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
-  hideToolFolders(context, run, worktree);
+  hideToolFolders(context, worktree);
+  leaveOutUsersOwn(context, run, left);
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);

@@ -110,7 +110,7 @@ TEST_F(RunChanges, AreCommittedAndTold) {
   EXPECT_EQ(user.git({"log", "-1", "--format=%an %cn"}, worktree), "Pelora Agent Pelora Agent");
 }
 
-TEST_F(RunChanges, IncludeNothingThatToolsMakeAgain) {
+TEST_F(RunChanges, IncludeNothingThatIsMadeAgainOrTheUsersOwn) {
   auto run = start(user.order("run-1"));
   user.write(worktree / ".gitignore", "");
   for (const auto* file :
@@ -121,8 +121,10 @@ TEST_F(RunChanges, IncludeNothingThatToolsMakeAgain) {
   }
   user.git({"init", "-q", worktree / "out/_deps/json-src"});
   user.write(worktree / "out/_deps/json-src/json.h", "fetched");
-  user.write("app/.gitignore", "data/\n");  // hides no link
+  user.write("app/.gitignore", "data/\nguests.db\n");  // hides no link
+  user.write("app/data/guests", "user's");
   fs::create_directory_symlink(user.repository / "data", worktree / "data");
+  for (const auto& folder : {user.repository, worktree}) user.write(folder / "guests.db", "user's");
   fakes::need(collect(*run));
   EXPECT_THAT(run->record().files,
               testing::ElementsAre(".gitignore", "backend/app.py", "backend/pyvenv.cfg", "own/CMakeCache.txt",
