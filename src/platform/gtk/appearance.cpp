@@ -14,14 +14,28 @@ constexpr char interface[] = "org.freedesktop.portal.Settings";
 constexpr char group[] = "org.freedesktop.appearance";
 constexpr char setting[] = "color-scheme";
 
+constexpr char prefersDark[] = "gtk-application-prefer-dark-theme";
+gboolean isWanted = false;  // by the user, whatever the theme
+
+// Pages are dark with this setting, or with a theme whose name ends in "-dark". Many dark ones have other names.
+void apply() {
+  auto* settings = ::gtk_settings_get_default();
+  if (isDark()) ::g_object_set(settings, prefersDark, false, nullptr);  // for the theme's own colours
+  g_autoptr(GtkStyleContext) theme = ::gtk_style_context_new();
+  GdkRGBA paper{}, ink{};
+  ::gtk_style_context_lookup_color(theme, "theme_bg_color", &paper);
+  ::gtk_style_context_lookup_color(theme, "theme_fg_color", &ink);
+  if (isWanted || ink.green > paper.green) ::g_object_set(settings, prefersDark, true, nullptr);
+}
+
 void apply(GVariant* value) {
   if (::g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {  // once or twice, depending on the portal
     g_autoptr(GVariant) inner = ::g_variant_get_variant(value);
     return apply(inner);
   }
   if (!::g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32)) return;
-  gboolean dark = ::g_variant_get_uint32(value) == 1;
-  ::g_object_set(::gtk_settings_get_default(), "gtk-application-prefer-dark-theme", dark, nullptr);
+  isWanted = ::g_variant_get_uint32(value) == 1;
+  apply();
 }
 
 void onSettingRead(GObject* bus, GAsyncResult* result, gpointer) {
@@ -42,6 +56,10 @@ void onSettingChanged(GDBusConnection*, const char*, const char*, const char*, c
 }  // namespace
 
 void followAppearance() {
+  auto* settings = ::gtk_settings_get_default();
+  ::g_object_get(settings, prefersDark, &isWanted, nullptr);
+  connect<void(GtkSettings*, GParamSpec*)>(settings, "notify::gtk-theme-name", [](auto*, auto*) { apply(); });
+  apply();
   auto onConnected = [](GObject*, GAsyncResult* result, gpointer) {
     auto* bus = ::g_bus_get_finish(result, nullptr);
     if (!bus) return;
@@ -54,11 +72,9 @@ void followAppearance() {
 }
 
 bool isDark() {
-  gboolean preferred = false;
-  char* theme = nullptr;
-  ::g_object_get(::gtk_settings_get_default(), "gtk-application-prefer-dark-theme", &preferred, "gtk-theme-name",
-                 &theme, nullptr);
-  return taken(theme).ends_with("-dark") || preferred;
+  gboolean dark = false;
+  ::g_object_get(::gtk_settings_get_default(), prefersDark, &dark, nullptr);
+  return dark;
 }
 
 }  // namespace pelora::platform::gtk
