@@ -722,11 +722,13 @@ const tests = {
   },
 
   async 'A draft is thrown away, and comes back when that was a mistake'() {
-    const main = await open('/new');
+    const main = await open('/new', 400); // with room for one column
     main.write('title', 'Plan');
     main.document.querySelector('.discard').click();
     equal([main.location.pathname, storedDrafts().length], ['/', 0]);
-    main.document.querySelector('#notices button').click();
+    const undo = main.document.querySelector('#notices button');
+    equal(undo.checkVisibility({ visibilityProperty: true }), true);
+    undo.click();
     await main.until(() => main.document.getElementById('title').value === 'Plan');
     equal(storedDrafts().length, 1);
   },
