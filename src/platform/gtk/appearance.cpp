@@ -12,10 +12,8 @@ constexpr char portal[] = "org.freedesktop.portal.Desktop";
 constexpr char path[] = "/org/freedesktop/portal/desktop";
 constexpr char interface[] = "org.freedesktop.portal.Settings";
 constexpr char group[] = "org.freedesktop.appearance";
-constexpr char setting[] = "color-scheme";
-
 constexpr char prefersDark[] = "gtk-application-prefer-dark-theme";
-gboolean isWanted = false;  // by the user, whatever the theme
+gboolean isWanted = false;  // by the user, whatever the theme is
 
 // Pages are dark with this setting, or with a theme whose name ends in "-dark". Many dark ones have other names.
 void apply() {
@@ -28,29 +26,16 @@ void apply() {
   if (isWanted || ink.green > paper.green) ::g_object_set(settings, prefersDark, true, nullptr);
 }
 
-void apply(GVariant* value) {
-  if (::g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {  // once or twice, depending on the portal
-    g_autoptr(GVariant) inner = ::g_variant_get_variant(value);
-    return apply(inner);
-  }
-  if (!::g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32)) return;
-  isWanted = ::g_variant_get_uint32(value) == 1;
-  apply();
-}
-
-void onSettingRead(GObject* bus, GAsyncResult* result, gpointer) {
-  g_autoptr(GVariant) reply = ::g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);
-  if (!reply) return;  // no portal: GTK's own settings hold
-  g_autoptr(GVariant) value = ::g_variant_get_child_value(reply, 0);
-  apply(value);
-}
-
-void onSettingChanged(GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* change,
-                      gpointer) {
-  const char *changedGroup = "", *changedSetting = "";
-  g_autoptr(GVariant) value = nullptr;
-  ::g_variant_get(change, "(&s&sv)", &changedGroup, &changedSetting, &value);
-  if (std::string_view(changedGroup) == group && std::string_view(changedSetting) == setting) apply(value);
+void ask(GDBusConnection* bus) {
+  auto onAnswer = [](GObject* bus, GAsyncResult* result, gpointer) {
+    g_autoptr(GVariant) answer = ::g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);
+    if (!answer) return;  // no portal: GTK's own settings hold
+    // "(<<uint32 1>>,)", with one or two pairs of brackets, depending on the portal.
+    isWanted = taken(::g_variant_print(answer, true)).find("<uint32 1>") != std::string::npos;
+    apply();
+  };
+  ::g_dbus_connection_call(bus, portal, path, interface, "Read", ::g_variant_new("(ss)", group, "color-scheme"),
+                           nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, onAnswer, nullptr);
 }
 
 }  // namespace
@@ -63,10 +48,10 @@ void followAppearance() {
   auto onConnected = [](GObject*, GAsyncResult* result, gpointer) {
     auto* bus = ::g_bus_get_finish(result, nullptr);
     if (!bus) return;
+    auto onChange = [](GDBusConnection* bus, auto...) { ask(bus); };
     ::g_dbus_connection_signal_subscribe(bus, portal, interface, "SettingChanged", path, group,
-                                         G_DBUS_SIGNAL_FLAGS_NONE, &onSettingChanged, nullptr, nullptr);
-    ::g_dbus_connection_call(bus, portal, path, interface, "Read", ::g_variant_new("(ss)", group, setting), nullptr,
-                             G_DBUS_CALL_FLAGS_NONE, -1, nullptr, &onSettingRead, nullptr);
+                                         G_DBUS_SIGNAL_FLAGS_NONE, onChange, nullptr, nullptr);
+    ask(bus);
   };
   ::g_bus_get(G_BUS_TYPE_SESSION, nullptr, onConnected, nullptr);
 }
