@@ -349,8 +349,9 @@ const tests = {
     main.press('f');
     main.write('text', 'f');
     const late = [...'or'].map((key) => new main.KeyboardEvent('keydown', { key, bubbles: true }));
-    const link = main.document.querySelector('[href="/documents/2"]');
-    link.dispatchEvent(new main.MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
+    const click = (path, detail) => main.document.querySelector(`[href="${path}"]`)
+      .dispatchEvent(new main.MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+    click('/documents/2', 1);
     for (const event of late) {
       main.document.activeElement.dispatchEvent(event);
       main.write('text', main.text.value + event.key);
@@ -358,6 +359,7 @@ const tests = {
     }
     await new Promise((passed) => setTimeout(passed, 5));
     main.press('PageDown'); // pressed after it
+    click('/documents/1', 2); // the second one of a double click
     equal(main.location.pathname, '/documents/2');
 
     main.query.focus();
@@ -722,11 +724,13 @@ const tests = {
   },
 
   async 'A draft is thrown away, and comes back when that was a mistake'() {
-    const main = await open('/new');
+    const main = await open('/new', 400); // with room for one column
     main.write('title', 'Plan');
     main.document.querySelector('.discard').click();
     equal([main.location.pathname, storedDrafts().length], ['/', 0]);
-    main.document.querySelector('#notices button').click();
+    const undo = main.document.querySelector('#notices button');
+    equal(undo.checkVisibility({ visibilityProperty: true }), true);
+    undo.click();
     await main.until(() => main.document.getElementById('title').value === 'Plan');
     equal(storedDrafts().length, 1);
   },

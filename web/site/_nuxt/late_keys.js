@@ -18,9 +18,11 @@ addEventListener('mousedown', (event) => {
 
 addEventListener('click', async (event) => {
   const { target, detail, timeStamp } = event;
-  if (!detail || !isWriting() || !target.closest('a, button')) return; // Enter comes in its turn
+  const isSecond = detail > 1; // of a double click: it would hit what the first one has brought
+  if (!detail || !(isSecond || isWriting()) || !target.closest('a, button')) return; // Enter comes in its turn
   event.preventDefault();
   event.stopImmediatePropagation();
+  if (isSecond) return;
   clicked = timeStamp;
   next = () => {
     [next, lastKey] = [() => {}, -pause];

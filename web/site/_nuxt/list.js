@@ -171,7 +171,7 @@ export async function refreshList(heading, hint) {
   await search();
 }
 
-const hasRoom = () => matchMedia('(min-width: 42em)').matches; // for the document beside the list
+const hasRoom = () => !$('back').checkVisibility(); // for the document beside the list
 
 // From what is read or written to its row. A new document goes while nothing is written.
 export function returnToList() {

@@ -17,5 +17,5 @@ export function notice(subject, text = '', { error = false, detail = '', action,
   close.onclick = () => line.remove();
   line.append(close);
   line.dataset.subject = subject;
-  notices.append(line);
+  notices.prepend(line); // where large text leaves no room for all, the last one is seen
 }
