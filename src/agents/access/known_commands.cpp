@@ -63,7 +63,7 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
 }
 
 // Verbs in the names of tasks that others notice, or that take away what they need.
-constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release|flash";
+constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release|flash|apply|provision";
 constexpr std::string_view takingAway = "reset|erase|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
 
 // Names of tasks: "deploy", "db:reset", "hex.publish" or "uploadArchives", but not "upload.ts".
@@ -149,12 +149,12 @@ bool isInterpreter(std::string_view program) {
 
 BuildTool buildToolOf(std::string_view program) {
   static const RE2 common(
-      "npm|pnpm|yarn|npx|node|deno|bunx?|go|make|cargo|rustc|python[0-9.]*|pip[0-9.]*|pytest|jest|vitest|eslint|"
-      "prettier|tsc|ruff|black|gofmt|golangci-lint");
+      "npm|pnpm|yarn|npx|node|deno|bunx?|go|make|cargo|rustc|python[0-9.]*|pip[0-9.]*|pytest|jest|vitest|"
+      "prettier|tsc|ruff|black|gofmt|[a-z-]*lint|shellcheck");
   static const RE2 others(
       R"(mvn|gradle|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|west|idf\.py|pio|qemu-\S+|)"
       R"((?:\w+-)*(?:cc|c\+\+|gcc|g\+\+|ar|nm|objcopy|objdump|ranlib|readelf|size|strip)(?:-[\d.]+)?|)"
-      R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|pylint|dotnet|)"
+      R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|dotnet|)"
       R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
       R"(flutter|just|turbo|nx)");
   if (RE2::FullMatch(program, common)) return BuildTool::common;

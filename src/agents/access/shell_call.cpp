@@ -293,9 +293,9 @@ std::string LineReader::signatureOf(std::string_view program, Words arguments) c
   return signature;
 }
 
-// A file to be worked on. Those with settings or commands decide what a program does.
+// A file to be worked on. Those with settings or commands decide what a program does; lists of servers have any name.
 bool LineReader::isPlainFile(const ShellWord& word) const {
-  static const RE2 tells(R"(.*\.(?:conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml))");
+  static const RE2 tells(R"(.*\.(?:conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml)|.*/[^/.]+)");
   std::error_code none;
   auto file = placeOf({word.text.substr(0, word.text.find(':'))});  // "a_test.py:12"
   return !RE2::FullMatch(file, tells) && fs::is_regular_file(file, none);

@@ -160,6 +160,7 @@ Environment Launcher::agentEnv(const fs::path& program, const Variables& extra) 
   auto settings = environment.get(name);
   for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
   environment.set(name, settings);
+  environment.unset("TMUX");  // this process may have been started there
   environment.set("TMUX_TMPDIR", folderForLibraries());
   return environment;
 }

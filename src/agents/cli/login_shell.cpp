@@ -42,7 +42,9 @@ std::string askShell(const Context& context, const std::string& line, std::strin
   // Not what is added for other programs: it would come back as the shell's own, and stay when it has changed.
   Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
   // Start-up files that open such a program, often in the place of the shell, don't when they are in one.
-  for (const auto* program : {"TMUX", "ZELLIJ"}) shell.environment->set(program, "none");
+  for (const auto* program : {"TMUX", "ZELLIJ"}) {
+    if (shell.environment->get(program).empty()) shell.environment->set(program, "none");
+  }
   // They may also leave programs that hold its output open.
   const auto asked = context.child();
   const auto end = fmt::format("</{}>", lastMark);

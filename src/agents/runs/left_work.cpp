@@ -68,6 +68,9 @@ void LeftWork::collectAll(const Context& context) {
 }
 
 void LeftWork::collectFromContainers(const Context& context) {
+  // Engines may be far away, as on a server, and leave processes behind: whoever uses none here has none asked.
+  const auto runs = runs_.all();
+  if (std::ranges::none_of(runs, [](auto& run) { return run->is(&RunRecord::isInContainer); })) return;
   for (auto* driver : drivers_) {
     for (auto pause = 1s;; pause = std::min(2 * pause, 60s)) {
       auto left = driver->endLeftTurns(context);

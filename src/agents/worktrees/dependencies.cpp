@@ -17,6 +17,7 @@
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/python_environment.h"
 #include "base/paths.h"
+#include "base/product_settings.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -332,6 +333,9 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
 
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
   PackageFolders users{checkoutOf(context, workspace), {}, {}, activePythonEnvironment()};
+  std::error_code unreadable;
+  const auto home = fs::weakly_canonical(product::homeFolder(), unreadable);
+  if (isWithin(home, users.checkout)) return {};  // all but the dotfiles are keys and other projects
   const auto ignored = listIgnored(context, users.checkout).output;
   for (const fs::path path : listedNames(ignored)) {
     const auto folder = path.has_filename() ? path : path.parent_path();  // or a link to one

@@ -66,9 +66,16 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
   orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
+// Checks out the last commit.
+Result<std::string> fill(const Context& context, const GitFolder& worktree) {
+  return answerOf(
+      gitRun(context, worktree,
+             {"-c", "checkout.workers=0", "reset", "--quiet", "--hard", "--no-recurse-submodules"}));  // one a core
+}
+
 Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
                      const std::string& start) {
-  std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add", "--quiet"};  // one a core
+  std::vector<std::string> arguments{"worktree", "add", "--quiet", "--no-checkout"};
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
     auto holder = folderOfBranch(config, context, run);
@@ -85,6 +92,11 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   // Git doesn't say why it can't write.
   auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of the disk free" : "git worktree add";
   TRY_IN(step, gitAnswer(context, run.workspace, std::move(arguments)));
+  // git-crypt looks for its keys beside the worktree's index. Without them, its files can't be checked out.
+  std::error_code failed;
+  const auto keys = TRY(registrationsIn(context, run.workspace)).parent_path() / "git-crypt";
+  if (dirExists(keys)) fs::create_directory_symlink(keys, TRY(gitFolderOf(place)) / keys.filename(), failed);
+  TRY_IN(step, fill(context, {place, openFolder(context, run.workspace).settings}));
   hideHooks(context, run.workspace, place);
   return {};
 }
@@ -135,9 +147,7 @@ void removeNewBranch(const Context& context, const RunRecord& run, const std::st
 // Checks out the last commit. False if there is none.
 Result<bool> restoreFiles(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
-  TRY_IN("restore worktree",
-         gitAnswer(uninterrupted(context), worktree,
-                   {"-c", "checkout.workers=0", "reset", "--quiet", "--hard", "--no-recurse-submodules"}));
+  TRY_IN("restore worktree", fill(uninterrupted(context), openFolder(context, worktree)));
   return true;
 }
 

@@ -69,7 +69,7 @@ TEST_F(BrokerTest, TheUserDecidesOnce) {
   EXPECT_EQ(
       **frame,
       "event: permission_request\ndata: {\"command\":\"terraform apply\",\"kind\":\"permission\",\"network\":"
-      "false,\"reason\":\"Unrecognised command; confirm to run it.\",\"reqId\":\"" +
+      "true,\"reason\":\"Network/web access is outward-facing.\",\"reqId\":\"" +
           id +
           "\",\"scope\":\"inside-worktree\",\"signature\":\"Bash:terraform apply:inside-worktree\",\"tool\":\"Bash\","
           "\"type\":\"permission_request\"}\n\n");

@@ -37,7 +37,8 @@ TEST(Ruleset, JudgesCommands) {
   const Case cases[] = {
       {"auto", "npm test", "allow", "Common build"},
       {"yolo", "FOO=1 npm test && rm -rf out", "allow", "Common build"},
-      {"auto", "terraform apply", "ask", "Unrecognised"},
+      {"auto", "terraform import x y", "ask", "Unrecognised"},
+      {"auto", "terraform apply", "ask", "Network"},
       {"auto", "git commit -m x", "allow", "Common build"},
       {"auto", "which node; rm -r dist", "allow", "Common build"},
       {"auto", "arm-none-eabi-objcopy -O ihex a.elf a.hex; iconv -f latin1 a.c | head", "allow", "Common build"},
@@ -45,7 +46,7 @@ TEST(Ruleset, JudgesCommands) {
       {"auto", "iconv -f latin1 a.c -o ../a.c", "ask", "outside"},
       {"auto", "uniq -f 1 a ../b", "ask", "outside"},
       {"auto", "npm test && curl x", "ask", "Network"},
-      {"auto-outward", "terraform apply", "allow", "Auto-approved"},
+      {"auto-outward", "terraform import x y", "allow", "Auto-approved"},
       {"auto-accept-edits", "npm test", "ask", "Only edits"},
       // As some agents wrap them.
       {"auto", "/bin/bash -lc 'npm test'", "allow", "Common build"},
@@ -122,6 +123,7 @@ TEST(Ruleset, TellsWhereAPathLeads) {
       {"a/.SSH/config", "/w/repo", "secrets"},
       {"/run/secrets/db_password", "/w/repo", "secrets"},
       {"secrets.prod.yaml", "/w/repo", "secrets"},
+      {"envs/prod/terraform.tfstate", "/w/repo", "secrets"},
       {"src/secrets/index.ts", "/w/repo", "inside-worktree"},
       {"tests/test_credentials.py", "/w/repo", "inside-worktree"},
   };
@@ -199,7 +201,7 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
 
 TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
   fakes::Folder folder;
-  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml"}) ASSERT_TRUE(files::create(folder.path() / name, ""));
+  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml", "staging", "prod"}) ASSERT_TRUE(files::create(folder.path() / name, ""));
   auto signatureOf = [&](const char* command) {
     return sessionSignature(deriveSignals("Bash", argument("command", command), folder.path().string()));
   };
@@ -217,6 +219,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       // The same program, but for others.
       {"kubectl apply -f a.yml", "kubectl apply -f b.yml", false},
       {"kubectl -n test get pods", "kubectl -n test delete pods", false},
+      {"ansible-playbook -i staging a.yml", "ansible-playbook -i prod a.yml", false},
       {"psql postgres://a/x", "psql postgres://b/x", false},
       {"kill -9 12", "kill -9 13", false},
       {"cd a && docker compose up", "cd b && docker compose up", false},

@@ -103,6 +103,15 @@ TEST_F(Launching, ProgramsUnpackTheirLibrariesWhereNoOtherAgentCanWrite) {
   EXPECT_TRUE(fs::exists(folder / ".new.node"));
 }
 
+TEST_F(Launching, AgentsDontReachTheTmuxThatThisProcessWasStartedIn) {
+  fakes::Variable tmux("TMUX", "/tmp/tmux-1000/default,4711,0");
+  program(".bash_profile", "export ASKED=$TMUX");  // some ask it for the socket of their keys
+  const auto environment = launcher.newCLICommand(patience, "claude", {}).environment;
+  EXPECT_EQ(environment->get("ASKED"), "/tmp/tmux-1000/default,4711,0");
+  EXPECT_EQ(environment->get("TMUX"), "");
+  EXPECT_NE(environment->get("TMUX_TMPDIR"), "");
+}
+
 TEST_F(Launching, GitOfAgentsRunsNothingForARepositoryAmongTheFiles) {
   auto sprung = home() / "sprung", assets = home() / "app/assets";
   for (const auto* folder : {"objects", "refs"}) fs::create_directories(assets / folder);

@@ -150,6 +150,8 @@ echo "<promise>COMPLETE</promise>")");
 
 // Somebody may have removed it, or use another one since.
 TEST_F(SandboxDriverTest, CollectsWorkThoughItsEngineRunsNoMore) {
+  runs.room().loops.at(1).work(user.patience);
+  EXPECT_EQ(docker.calls(), "") << "nothing was ever in a container";
   leaveKilled("run-8");
   user.program("path/docker", "exit 1");
   SandboxDriver hurried{launcher, gateway, models, 10ms};

@@ -134,6 +134,20 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
   user.write(worktree / ".gitignore", "data\n");  // an agent may forget the rest
   EXPECT_THAT(user.git({"status", "--porcelain"}, worktree), testing::Not(testing::HasSubstr(".env")));
+
+  fakes::Variable home("HOME", user.repository / "web");  // a repository of dotfiles, beside which all the keys lie
+  EXPECT_THAT(ignoredDepsOf(user.patience, user.repository).others, testing::IsEmpty());
+}
+
+TEST_F(Worktrees, HaveFilesThatGitCryptOpens) {
+  user.program("path/git-crypt", R"(cat "$(git rev-parse --git-dir)/git-crypt/keys/default" -)");
+  user.write("app/.gitattributes", "code filter=git-crypt\n");
+  user.commitAll("Lock");
+  user.git({"config", "filter.git-crypt.smudge", "git-crypt"});
+  user.git({"config", "filter.git-crypt.required", "true"});
+  user.write("app/.git/git-crypt/keys/default", "opened: ");
+  const auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-1")));
+  EXPECT_EQ(user.read(worktree / "code"), "opened: first\n");
 }
 
 TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
