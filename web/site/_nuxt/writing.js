@@ -10,7 +10,7 @@ import { plainly } from './words.js';
 
 // Whether the service can't have taken a text: it has said so, or was never asked.
 const refusal =
-  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found|no route|unreachable|can't connect/;
+  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found|no route|unreachable|can't (?:connect|be reached)/;
 
 // The texts of a draft that the wiki may have by now, the last one first. Earlier versions kept one.
 const triedOf = (id) => [readDraft(id).tried ?? []].flat();
