@@ -44,11 +44,12 @@ bool isLost(const Error& answer) {
   return answer.is(errors::timedOut) || answer.is(errors::closed) || answer.is(errors::unavailable);
 }
 
-// Asks again when the answer may have been lost on its way.
+// Asks again when the answer may have been lost on its way, but not whoever says nothing: agents give up in a minute.
 Result<std::string> post(const Context& context, const CloudSession& session, std::string_view path,
                          const std::string& body, const std::string& key = newUUID()) {
   auto answer = cloudPost(context, session, path, body, key);
-  return answer || !isLost(answer.error()) ? answer : cloudPost(context, session, path, body, key);
+  if (answer || !isLost(answer.error()) || answer.error().is(errors::timedOut)) return answer;
+  return cloudPost(context, session, path, body, key);
 }
 
 // The document as the service has it now; none where the service has no route for single ones.
