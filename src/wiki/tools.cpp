@@ -326,10 +326,8 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
   if (!arguments.markdown) return fail("markdown is required");
   TRY_IN("markdown", checkLength(*arguments.markdown));
-  NewDocument document{.title = arguments.title,
-                       .markdown = *arguments.markdown,
-                       .spaceID = arguments.spaceID,
-                       .draft = arguments.draft};
+  NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
+  document.draft = arguments.draft;
   takeHead(document.markdown);
   if (arguments.original != 0) document.original = TRY(wiki.read(context, arguments.original)).body;
   if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new
