@@ -147,9 +147,9 @@ Result<std::string> cloudGet(const Context& context, const CloudSession& session
 }
 
 Result<std::string> cloudPost(const Context& context, const CloudSession& session, std::string_view path,
-                              std::string body) {
+                              std::string body, const std::string& key) {
   auto request = session.post(path, std::move(body), 30s);
-  request.headers.set("Idempotency-Key", newUUID());
+  request.headers.set("Idempotency-Key", key.empty() ? newUUID() : key);
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
   auto response = TRY(session.fetch(context, request));
   if (response.status >= 400) return fail(Error(refusalText(response), kindOfStatus(response.status)));

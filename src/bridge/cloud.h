@@ -78,8 +78,9 @@ std::string refusalText(const http::ClientResponse& refusal);
 // "HTTP 409: reason" and has the kinds of remoteHostRequest(); errors::unavailable when a proxy has answered.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration quietTime = 15s);
+// With one `key` the service does once what it is asked, however often; empty: a new one.
 Result<std::string> cloudPost(const Context& context, const CloudSession& session, std::string_view path,
-                              std::string body);
+                              std::string body, const std::string& key = {});
 
 // A call that the service has for this machine rather than for its user: JSON there, where there is a body, and back.
 // Only the context limits its time. A refusal reads "HTTP 409: reason", and its kind tells what to do: signInExpired

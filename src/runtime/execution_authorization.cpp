@@ -26,9 +26,8 @@ struct Permission {
 bool grants(const Permission& said, Bridge& bridge, const Account& account, std::string_view permissionPosture) {
   if (!said.grant || !verifyOfflineRuntimeGrant(*said.grant, said.signingPublicKey)) return false;
   const auto& grant = *said.grant;
-  auto now = Time::now();
   return grant.version == 1 && grant.tenantID == account.tenantID && grant.ownerUserID == account.userID &&
-         grant.installID == bridge.device().installID() && grant.issuedAt <= now && now < grant.expiresAt &&
+         grant.installID == bridge.device().installID() && Time::now() < grant.expiresAt &&
          (grant.allowOutward || permissionPosture != nameOf(PermissionPosture::outward));
 }
 

@@ -29,11 +29,6 @@ std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud:
 
 Error noSuchDocument(std::int64_t id) { return Error(fmt::format("there is no document {} in the wiki", id)); }
 
-Error mayBeWritten(const Error& answer, std::int64_t id) {
-  return Error(
-      fmt::format("{} - document {} may be changed all the same, so read it before you try again", answer.text(), id));
-}
-
 std::string versionOfBody(std::string_view body) { return versionOf(markup::editorToMarkdown(body)); }
 
 // Of two who have read the same text only one may replace it, and each agent has a process of its own. What they share
@@ -47,6 +42,14 @@ Result<Descriptor> lockDocuments(Database& database, const Context& context) {
 // Whether the service may have done what it was asked, although its answer hasn't arrived.
 bool isLost(const Error& answer) {
   return answer.is(errors::timedOut) || answer.is(errors::closed) || answer.is(errors::unavailable);
+}
+
+// Asks again when the answer may have been lost on its way, but not whoever says nothing: agents give up in a minute.
+Result<std::string> post(const Context& context, const CloudSession& session, std::string_view path,
+                         const std::string& body, const std::string& key = newUUID()) {
+  auto answer = cloudPost(context, session, path, body, key);
+  if (answer || !isLost(answer.error()) || answer.error().is(errors::timedOut)) return answer;
+  return cloudPost(context, session, path, body, key);
 }
 
 // The document as the service has it now; none where the service has no route for single ones.
@@ -69,14 +72,12 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   auto session = TRY(signedIn(bridge_));
   const auto body = markup::editDocument(document.original, document.markdown).body;
   if (context.ended()) return fail(context.cause());
-  auto change = lastChange(bridge_.database(), context).value_or(0);
+  auto request = json::encode(json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
+                                           json::OmitEmpty, "Visibility", "private", "IsPublished", false));
+  auto key = document.draft.empty() ? newUUID() : toHex(sha256(document.draft + request)).substr(0, 32);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
-  auto answer = cloudPost(bridge_.context(), session, product::cloud::documents,
-                          json::encode(json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
-                                                    json::OmitEmpty, "Visibility", "private", "IsPublished", false)));
+  auto answer = post(bridge_.context(), session, product::cloud::documents, request, key);
   if (!answer && isLost(answer.error())) {
-    fetchAgain(bridge_.context().within(20s));
-    if (auto found = findCreated(bridge_.context(), document, change); found && *found) return std::move(**found);
     return fail("{} - the document may exist all the same, so look for it before you create it again",
                 answer.error().text());
   }
@@ -135,18 +136,12 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
     }
     body = std::move(edited.body);
   }
-  auto reply =
-      cloudPost(context, session, pathOf(edit.id),
-                json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
+  auto reply = post(context, session, pathOf(edit.id),
+                    json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
   if (!reply && isLost(reply.error())) {
-    auto present = fetchDocument(bridge_.context().within(20s), session, edit.id);
-    if (!present || !*present) return fail(mayBeWritten(reply.error(), edit.id));
-    Written found{edit.id, body ? versionOfBody((*present)->body) : ""};
-    bool isWritten =
-        (!edit.title || edit.title == (*present)->title) && (!body || found.version == versionOfBody(*body));
-    orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(**present)));
-    return isWritten ? Result<Written>(std::move(found)) : fail(mayBeWritten(reply.error(), edit.id));
+    return fail("{} - document {} may be changed all the same, so read it before you try again", reply.error().text(),
+                edit.id);
   }
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 

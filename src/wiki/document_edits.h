@@ -11,6 +11,7 @@ struct NewDocument {
   std::string title, markdown;
   std::int64_t spaceID = 0;  // 0: none
   std::string original;      // the text whose layout it takes over
+  std::string draft;         // of which it is made only once in these words; empty: makes another one each time
 };
 
 struct DocumentEdit {

@@ -309,7 +309,7 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
 }
 
 struct Creating {
-  std::string title;
+  std::string title, draft;
   std::optional<std::string> markdown;
   WholeNumber spaceID, original;
 
@@ -318,6 +318,7 @@ struct Creating {
     json("markdown", markdown);
     json("space_id", spaceID);
     json("original", original);
+    json("draft", draft);  // the window's
   }
 };
 
@@ -326,6 +327,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (!arguments.markdown) return fail("markdown is required");
   TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
+  document.draft = arguments.draft;
   takeHead(document.markdown);
   if (arguments.original != 0) document.original = TRY(wiki.read(context, arguments.original)).body;
   if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new

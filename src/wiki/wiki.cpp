@@ -157,7 +157,10 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
   auto account = TRY(readerOf(bridge_));
   auto copy = TRY(copyOf(bridge_.database(), context, account));
   if (!copy) {
-    auto fetch = [this](const Context& context) { fetchAgain(context); };
+    auto fetch = [this](const Context& context) {
+      if (progress().last) return void(pass(context));
+      (void)callDaemon(bridge_, context, "/sync", "");
+    };
     orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
   bool isComplete = copy && copy->isComplete;
@@ -201,11 +204,6 @@ std::string Wiki::copyFaultOfDaemon(const Context& context, bool isComplete) {
   if (isComplete) return notRunning;
   auto reached = syncSpaces(bridge_, context.within(5s));  // there are few
   return reached ? notRunning : reached.error().text();
-}
-
-void Wiki::fetchAgain(const Context& context) {
-  if (progress().last) return void(pass(context));
-  (void)callDaemon(bridge_, context, "/sync", "");
 }
 
 std::optional<Error> Wiki::lastFailure() const {

@@ -70,7 +70,6 @@ class Wiki {
 
  private:
   Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
-  void fetchAgain(const Context& context);
   bool runsPasses() const;
   std::string copyFaultOfDaemon(const Context& context, bool isComplete);
 

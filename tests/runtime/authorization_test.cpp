@@ -84,7 +84,7 @@ TEST_F(AuthorizationTest, AGrantServesOnlyWhomItIsFor) {
       {"another user's", [](Grant& grant) { grant.ownerUserID = 8; }, "service unreachable"},
       {"another machine's", [](Grant& grant) { grant.installID = "x"; }, "service unreachable"},
       {"expired", [](Grant& grant) { grant.expiresAt = Time::now(); }, "service unreachable"},
-      {"not yet valid", [](Grant& grant) { grant.issuedAt = Time::now() + 1h; }, "service unreachable"},
+      {"issued before this computer's clock was set back", [](Grant& grant) { grant.issuedAt = Time::now() + 1h; }, ""},
   };
   for (const auto& [what, change, refused] : cases) {
     serviceAnswers(403, "{}");

@@ -6,6 +6,7 @@
 
 #include "chat/agent_instructions.h"
 #include "fakes/patience.h"
+#include "runtime/execution_authorization.h"
 #include "runtime/session_feed.h"
 #include "turns_daemon.h"
 
@@ -367,6 +368,13 @@ TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
   ASSERT_FALSE(lines.empty() || second.empty()) << "refused";
   EXPECT_EQ(lines.back(), "done completed");
   EXPECT_THAT(second.back(), testing::StartsWith("done c"));  // the stop may have come before it
+}
+
+TEST_F(TurnsTest, WhoFirstAsksWithoutANetworkIsAnsweredToo) {
+  daemon.startLoops();
+  while (!authorizedOfflineUntil(*daemon.bridge, accountOf(*daemon.bridge->config()), {})) std::this_thread::yield();
+  cloud.replace("/ai-runtime/desktop/authorize", fakes::answers(503));
+  EXPECT_EQ(take(daemon.admit()).back(), "done completed");
 }
 
 TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {

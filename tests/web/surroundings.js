@@ -23,6 +23,8 @@ window.wiki = {
   refusal: '', // what every tool that writes fails with
   isSlow: false, // such a tool does its work then all the same, which the next synchronisation shows
   late: [], // that work
+  isCut: false, // the synchronisation breaks off before it comes to what is new
+  made: {}, // documents, by the drafts and the words of which they were made
   link: '', // that no page has taken yet
 };
 
@@ -64,9 +66,10 @@ const tools = {
   pelora_search: ({ query, space_id: space }) =>
     documentsIn(space).filter(({ title }) => title.toLowerCase().startsWith(query.replace('*', ''))),
   pelora_read_doc: ({ id }) => wiki.documents.find((document) => document.id === id),
-  pelora_create_document({ title, markdown, ...place }) {
-    const made = { id: 9, title, updated: new Date().toISOString(), body: markdown, ...place };
-    store(() => wiki.documents.unshift(made));
+  pelora_create_document({ title, markdown, draft, ...place }) {
+    const made = (wiki.made[[draft, title, markdown]] ??=
+      { id: 9, title, updated: new Date().toISOString(), body: markdown, ...place });
+    store(() => wiki.documents.includes(made) || wiki.documents.unshift(made));
     return { id: 9 };
   },
   pelora_update_document({ id, title, markdown }) {
@@ -78,7 +81,7 @@ const routes = {
   '/wiki/state': () => wiki.state,
   '/sync'() {
     wiki.state.sync_error = wiki.isSlow ? '' : wiki.refusal;
-    if (!wiki.state.sync_error) for (const change of wiki.late.splice(0)) change();
+    if (!wiki.state.sync_error && !wiki.isCut) for (const change of wiki.late.splice(0)) change();
     return {};
   },
   '/wiki/made': ({ title, markdown }) =>

@@ -263,6 +263,26 @@ const tests = {
     equal(main.wiki.documents.length, 4);
   },
 
+  async 'A text is saved once, though the copy never gets the document of the first attempt'() {
+    for (const written of ['one', 'one two']) {
+      const main = await open('/new');
+      const note = main.document.querySelector('.kept');
+      await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
+      Object.assign(main.wiki, { isSlow: true, isCut: true, refusal: '10.0.0.1: connection closed without an answer' });
+      main.write('title', 'Harbour');
+      main.write('text', 'one');
+      main.text.focus();
+      main.press('s', { ctrlKey: true });
+      await main.until(() => note.className.includes('error'));
+      Object.assign(main.wiki, { isSlow: false, refusal: '' });
+      main.wiki.late.splice(0);
+      main.write('text', written);
+      main.press('s', { ctrlKey: true });
+      await main.until(() => main.location.pathname === '/documents/9' && main.page.textContent.includes(written));
+      equal([main.wiki.documents.length, Object.keys(main.wiki.made).length], [4, 1]);
+    }
+  },
+
   async 'Only what is shown takes the keys'() {
     for (const [width, signed_in, place] of [[1000, true, 'results'], [400, true, 'results'], [1000, false, 'sign-in']]) {
       const main = await open('/', width);

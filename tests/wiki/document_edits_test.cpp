@@ -1,6 +1,7 @@
 #include "wiki/document_edits.h"
 
 #include <atomic>
+#include <set>
 #include <thread>
 
 #include "base/json_object.h"
@@ -177,42 +178,49 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
 }
 
 // Else whoever asked for the document would ask again, and there would be two.
-TEST_F(DocumentWrites, ADocumentWhoseCreationWasNotAnsweredIsFound) {
+TEST_F(DocumentWrites, WhatWasNotAnsweredIsAskedAgainWithTheSameKey) {
+  std::vector<std::string> keys;
+  auto create = [&](const std::string& markdown, const std::string& draft) {
+    return tool("pelora_create_document", {{"title", "Steps"}, {"markdown", markdown}, {"draft", draft}});
+  };
   for (const auto& lost :
        {fakes::answers(502), fakes::answers(500, "{}"), fakes::answers(200, "<html>Sign in</html>")}) {
-    for (bool isMade : {true, false}) {
-      std::string list = R"([{"ID":1,"Title":"Steps","Body":"1"}])";
+    for (bool isHeard : {true, false}) {
+      keys.clear();
       cloud.replace(std::string(product::cloud::documents), [&](http::Request& request, http::ResponseWriter& reply) {
-        if (request.method == "GET") return http::writeJSONText(reply, 200, list);
-        auto made = json::Value::parse(request.body().value_or("{}"));
-        made["ID"] = 9;
-        if (isMade) list = json::Value::array({made}).dump();
-        lost(request, reply);
+        keys.emplace_back(request.headers.get("Idempotency-Key"));
+        if (keys.size() == 1 || !isHeard) return lost(request, reply);
+        http::writeJSONText(reply, 200, R"({"ID":9})");
       });
-      auto answer = tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}});
-      EXPECT_EQ(answer.starts_with("Document 9 created. Its version is v"), isMade) << answer;
-      EXPECT_EQ(answer.ends_with("look for it before you create it again"), !isMade) << answer;
+      auto answer = create("1", "");
+      EXPECT_EQ(answer.starts_with("Document 9 created. Its version is v"), isHeard) << answer;
+      EXPECT_EQ(answer.ends_with("look for it before you create it again"), !isHeard) << answer;
+      ASSERT_EQ(keys.size(), 2);
+      EXPECT_EQ(keys[0], keys[1]);
     }
   }
+  keys.clear();
+  for (auto [markdown, draft] : {std::pair("1", "7"), {"1", "7"}, {"2", "7"}, {"1", "8"}, {"1", ""}}) {
+    create(markdown, draft);
+  }
+  EXPECT_EQ(keys[0], keys[2]) << "of one draft the same words are one document";
+  EXPECT_EQ(std::set(keys.begin(), keys.end()).size(), 4);
   cloud.replace(std::string(product::cloud::documents), fakes::answers(403, R"({"error":"not here"})"));
   EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}), "error: HTTP 403: not here");
 }
 
 TEST_F(DocumentWrites, AChangeThatWasNotAnsweredMayBeThere) {
-  std::string text;
-  for (bool isMade : {true, false}) {
-    text = "Before.";
-    cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
-      if (request.method == "GET") return http::writeJSON(reply, 200, json::object("ID", 1, "Body", text));
-      if (isMade) text = json::Value::parse(request.body().value_or("{}"))["Body"];
-      http::writeText(reply, 504, "");
-    });
-    EXPECT_TRUE(storeChange(bridge->database(), context, accountOf(*bridge->config()), {.id = 1, .body = text}));
+  for (int lost : {2, 1}) {
+    std::atomic<int> left = lost;
     read();
-    auto answer = write("After.");
-    EXPECT_EQ(answer, isMade ? done
-                             : "error: HTTP 504 - document 1 may be changed all the same, so read it before you try "
-                               "again");
+    cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
+      if (request.method == "GET")
+        return http::writeJSONText(reply, 200, R"({"ID":1,"Body":"The release is on Friday."})");
+      http::writeJSONText(reply, left-- > 0 ? 504 : 200, "{}");
+    });
+    EXPECT_EQ(
+        write("The release is on Friday."),
+        lost == 1 ? done : "error: HTTP 504 - document 1 may be changed all the same, so read it before you try again");
   }
 }
 

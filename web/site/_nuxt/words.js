@@ -20,7 +20,8 @@ const meanings = [
   [/certificate (is not yet valid|has expired)/,
    "Your clock may be wrong. The service's certificate isn't valid today."],
   [/certificate|ssl/i, "The connection to the service isn't safe."],
-  [/host not found|connect|no answer|silent|in time|too long|too slowly|deadline|timed out|unreachable|proxy|a list expected|web page/i,
+  [/in the middle of/, 'The connection breaks off too early.'],
+  [/host not found|no route|connect|no answer|silent|in time|too long|too slowly|deadline|timed out|unreachable|proxy|a list expected|web page/i,
    "Can't reach the service."],
 ];
 

@@ -10,7 +10,7 @@ import { plainly } from './words.js';
 
 // Whether the service can't have taken a text: it has said so, or was never asked.
 const refusal =
-  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found/;
+  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found|no route|unreachable|can't (?:connect|be reached)/;
 
 // The texts of a draft that the wiki may have by now, the last one first. Earlier versions kept one.
 const triedOf = (id) => [readDraft(id).tried ?? []].flat();
@@ -32,9 +32,16 @@ async function findTried(attempts) {
 // Saves a draft, and gives its document's number. One that an earlier attempt has made gets what was written since.
 async function saveDraft(id, space) {
   const [draft, account, before] = [readDraft(id), owner(), triedOf(id)];
-  if (before.length) await syncNow();
   const { account: present, last_change: change } = await stateOfWiki();
   if (account && present && account !== present) throw new Error('another workspace is open now');
+  const create = ({ title, text }) =>
+    runTool('pelora_create_document', { title, markdown: asMarkdown(text), draft: id, ...space });
+  // The first attempt may have made a document that isn't in the copy yet. Then the service only tells that one again.
+  if (before.length && !(await findTried(before)).id) {
+    await create(before.at(-1)).catch((error) => {
+      if (!refusal.test(error.message)) throw error;
+    });
+  }
   const { id: made, version, tried } = await findTried(before);
   if (made && isAsTried(draft, tried)) return made;
 
@@ -42,11 +49,10 @@ async function saveDraft(id, space) {
   const keepTried = (all) => keepDraft(id, { ...readDraft(id), tried: all });
   const [title, text] = titleAndText(draft);
   if (!before.some((one) => isAsTried(draft, one))) keepTried([{ title, text, change }, ...before]);
-  const [tool, place] = made
-    ? ['pelora_update_document', { id: made, version, shorter: true }] : ['pelora_create_document', space];
   try {
-    const { _meta: created } = await runTool(tool, { title, markdown: asMarkdown(text), ...place });
-    return made ?? created.id;
+    if (!made) return (await create({ title, text }))._meta.id;
+    await runTool('pelora_update_document', { id: made, version, title, markdown: asMarkdown(text), shorter: true });
+    return made;
   } catch (error) {
     if (refusal.test(error.message)) keepTried(before);
     throw error;
