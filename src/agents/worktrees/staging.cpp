@@ -149,10 +149,10 @@ Result<> stageRepositories(const Context& context, const RunRecord& run, const L
 
 // `which` is "--all", or "--update" for tracked files only.
 Result<> addFiles(const Context& context, const LeftFiles& left, const char* which, const Paths& paths) {
-  return successOf(gitRun(
-      context, left.folder,
-      {"-c", "core.safecrlf=false", "add", which, "--ignore-errors", "--pathspec-from-file=-", "--pathspec-file-nul"},
-      {}, paths.listed));
+  return successOf(gitRun(context, left.folder,
+                          {"-c", "core.safecrlf=false", "add", which, "--sparse", "--ignore-errors",
+                           "--pathspec-from-file=-", "--pathspec-file-nul"},
+                          {}, paths.listed));
 }
 
 // These two go on after an error, to stage as much as possible.
