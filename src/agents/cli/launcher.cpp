@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -162,6 +163,10 @@ Environment Launcher::agentEnv(const fs::path& program, const Variables& extra) 
   environment.set(name, settings);
   environment.unset("TMUX");  // this process may have been started there
   environment.set("TMUX_TMPDIR", folderForLibraries());
+  if (auto place = makeToolFolder(*bridge_.config())) {  // Gradle makes it anew
+    environment.set("GRADLE_OPTS", fmt::format(R"({} "-Dorg.gradle.daemon.registry.base={}")",
+                                               environment.get("GRADLE_OPTS"), place->path().native()));
+  }
   return environment;
 }
 

@@ -49,8 +49,8 @@ class Launcher {
   Environment cliChildEnv(const fs::path& program = {}, const Variables& extra = {}) const;
 
   // The same for an agent. Agents look around everywhere, and files of a repository can pass for another one, whose
-  // settings name programs: their git gets the `gitSettings`. And with them ends the tmux server that they have
-  // started, which mustn't be the user's.
+  // settings name programs: their git gets the `gitSettings`. And the servers of tmux and Gradle that they have started
+  // end with them, so those mustn't do the user's work.
   Environment agentEnv(const fs::path& program, const Variables& extra = {}) const;
 
   struct Availability {

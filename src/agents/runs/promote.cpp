@@ -37,10 +37,12 @@ struct PromoteReply {
   }
 };
 
-std::string firstHTTPURL(std::string_view text) {
+// The first address with `part` in it.
+std::string firstHTTPURL(std::string_view text, std::string_view part = {}) {
   auto line = text::onOneLine(text);
   for (auto word : text::split(line, " ")) {
-    if (word.starts_with("http://") || word.starts_with("https://")) return std::string(word);
+    bool isAddress = word.starts_with("http://") || word.starts_with("https://");
+    if (isAddress && word.find(part) != word.npos) return std::string(word);
   }
   return {};
 }
@@ -89,14 +91,10 @@ std::string ghPRCreate(const Config& config, const Context& context, const RunRe
 // The repository's page. SSH may know its server by another name and port, so what that says of the new branch counts.
 std::string pageOf(const std::string& origin, std::string_view branch, const std::string& said) {
   constexpr std::size_t longestScheme = 8;  // "https://"
-  const auto page = remoteWebURL(origin), words = text::onOneLine(said);
+  const auto page = remoteWebURL(origin), named = firstHTTPURL(said, branch.substr(branch.rfind('/') + 1));
   const auto path = page.find('/', longestScheme);
-  for (auto word : text::split(words, " ")) {
-    bool isOfBranch = word.starts_with("http") && word.find(branch.substr(branch.rfind('/') + 1)) != word.npos;
-    if (isOfBranch && path != page.npos)
-      return fmt::format("{}{}", word.substr(0, word.find('/', longestScheme)), page.substr(path));
-  }
-  return page;
+  if (named.empty() || path == page.npos) return page;
+  return named.substr(0, named.find('/', longestScheme)) + page.substr(path);
 }
 
 // Commits the rest of the run's work: a discard after the push would delete it.

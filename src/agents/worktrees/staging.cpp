@@ -160,10 +160,10 @@ Result<> stageRepositories(const Context& context, const RunRecord& run, const L
 
 // `which` is "--all", or "--update" for tracked files only.
 Result<> addFiles(const Context& context, const LeftFiles& left, const char* which, const Paths& paths) {
-  return successOf(gitRun(
-      context, left.folder,
-      {"-c", "core.safecrlf=false", "add", which, "--ignore-errors", "--pathspec-from-file=-", "--pathspec-file-nul"},
-      {}, paths.listed));
+  return successOf(gitRun(context, left.folder,
+                          {"-c", "core.safecrlf=false", "add", which, "--sparse", "--ignore-errors",
+                           "--pathspec-from-file=-", "--pathspec-file-nul"},
+                          {}, paths.listed));
 }
 
 // These two go on after an error, to stage as much as possible.
@@ -303,8 +303,7 @@ Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, boo
 
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {
   const auto head = headOf(context, worktree);
-  const auto listed =
-      gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all", "--ignore-submodules=dirty"});
+  const auto listed = gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all"});
   if (!head || !listed.succeeded()) return true;
   const auto note = files::read(head->ownFolder / builtNote).value_or("");
   const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
@@ -321,9 +320,7 @@ Result<> stageInCheckout(const Context& context, const RunRecord& run, const Lef
 }
 
 bool hasChangedSince(const Context& context, const fs::path& checkout, Time time) {
-  auto changes =
-      gitRun(context, checkout,
-             {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all", "--ignore-submodules=dirty"});
+  auto changes = gitRun(context, checkout, {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all"});
   auto names = listedNames(changes.output);  // each behind two letters and a space
   return !changes.succeeded() || std::any_of(names.begin(), names.end(), [&](auto name) {
     return lastChange(checkout / name.substr(std::min(name.size(), std::size_t(3)))) > time;

@@ -112,6 +112,13 @@ TEST_F(Launching, AgentsDontReachTheTmuxThatThisProcessWasStartedIn) {
   EXPECT_NE(environment->get("TMUX_TMPDIR"), "");
 }
 
+TEST_F(Launching, NoDaemonOfGradleThatEndsWithAnAgentServesOthers) {
+  fakes::Variable users("GRADLE_OPTS", "-Xmx1g");
+  auto options = [&] { return launcher.newCLICommand(patience, "claude", {}).environment->get("GRADLE_OPTS"); };
+  EXPECT_THAT(options(), testing::StartsWith(R"(-Xmx1g "-Dorg.gradle.daemon.registry.base=/)"));
+  EXPECT_NE(options(), options());
+}
+
 TEST_F(Launching, GitOfAgentsRunsNothingForARepositoryAmongTheFiles) {
   auto sprung = home() / "sprung", assets = home() / "app/assets";
   for (const auto* folder : {"objects", "refs"}) fs::create_directories(assets / folder);

@@ -90,6 +90,7 @@ TEST_F(RunChanges, RunNothingThatARepositoryAmongThemNames) {
 }
 
 TEST_F(RunChanges, AreCommittedAndTold) {
+  user.git({"sparse-checkout", "set", "web"});  // new files may lie anywhere
   auto run = start(user.order("run-1"));
   fakes::need(collect(*run));
   EXPECT_EQ(said, "") << "there are none";
@@ -108,6 +109,13 @@ TEST_F(RunChanges, AreCommittedAndTold) {
   EXPECT_EQ(run->record().diffStat, "a b/ü | 1 +\n 1 file changed, 1 insertion(+)");
   EXPECT_THAT(run->record().files, testing::ElementsAre("a b/ü"));
   EXPECT_EQ(user.git({"log", "-1", "--format=%an %cn"}, worktree), "Pelora Agent Pelora Agent");
+
+  // The agent merges what others have pushed, and the user hasn't pulled yet.
+  user.git({"branch", "main", "origin/main"});
+  user.git({"push", "-q", "origin", "other:main"});
+  user.git({"merge", "-q", "origin/main"}, worktree);
+  fakes::need(collect(*run));
+  EXPECT_THAT(run->record().files, testing::ElementsAre("a b/ü"));
 }
 
 TEST_F(RunChanges, IncludeNothingThatIsMadeAgainOrTheUsersOwn) {
