@@ -30,10 +30,15 @@ Result<std::string> emptyDatabase(int userVersion) {
   return content;
 }
 
+// Stands beside the database as long as that is in use.
+std::string noteOf(const fs::path& file) { return file.string() + ".computer"; }
+
 }  // namespace
 
 Result<> make(const fs::path& file) {
   if (identityOf(file) != 0) return {};
+  // An encrypted disk that is locked leaves an empty folder, where others could read all that is written.
+  if (identityOf(noteOf(file)) == 0) return fail("the data folder is gone; its disk may be locked");
   auto lock = record_file::lock(file);  // for whoever is about to put another one in the place of a damaged one
   auto created = files::create(file, TRY(emptyDatabase(0)));
   return created || created.error().is(errors::exists) ? Result<>() : created;
@@ -41,7 +46,7 @@ Result<> make(const fs::path& file) {
 
 Result<Descriptor> keepOtherComputersOut(const fs::path& file) {
   const auto own = files::read("/proc/sys/kernel/random/boot_id").value_or("");  // a line
-  const auto note = file.string() + ".computer";
+  const auto note = noteOf(file);
   Descriptor lock(::open(note.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
   char name[HOST_NAME_MAX + 1] = "";
   ::gethostname(name, HOST_NAME_MAX);

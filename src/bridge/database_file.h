@@ -14,7 +14,7 @@ inline constexpr ErrorKind unfitting{"unfitting"};  // the tables aren't what a 
 // The database as files: what several processes share, and what power cuts and faulty disks befall.
 namespace pelora::database_file {
 
-// Makes an empty database, private to the user, unless there is one.
+// Makes an empty database, private to the user, unless there is one. After keepOtherComputersOut().
 Result<> make(const fs::path& file);
 
 // SQLite's log works within one computer only, and homes may lie on a server. Fails while another one has the database;

@@ -323,6 +323,20 @@ TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
 }
 
 // A home may lie on a server, and its user be signed in twice.
+// It leaves an empty folder behind, where everybody could read what is written.
+TEST_F(DatabaseTest, IsNotMadeAnewWhereADiskWasLocked) {
+  const fs::path data = file.parent_path(), locked = data.string() + "-locked";
+  auto database = open();
+  fs::rename(data, locked);
+  ASSERT_TRUE(files::makeFolders(data));
+  EXPECT_FALSE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+  EXPECT_TRUE(fs::is_empty(data));
+
+  fs::remove(data);
+  fs::rename(locked, data);
+  EXPECT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+}
+
 TEST_F(DatabaseTest, BelongsToOneComputerAtATime) {
   open().reset();
   const auto note = file.string() + ".computer";
