@@ -189,7 +189,10 @@ Result<std::unique_ptr<Database::Connection>> Database::State::openWithTables() 
 Result<> Database::State::setUp(Connection& writer) {
   // A row may have lost what it refers to, and a table that is made anew takes none along that refer to it.
   TRY(writer.run({"PRAGMA foreign_keys = OFF"}));
+  // Zeros over all that a dropped table leaves would take long, and room that a full disk lacks.
+  TRY(writer.run({"PRAGMA secure_delete = FAST"}));
   auto done = transactOn(writer, "BEGIN IMMEDIATE", [&](auto& transaction) { return bringUpToDate(transaction); });
+  TRY(writer.run({"PRAGMA secure_delete = ON"}));
   TRY(writer.run({"PRAGMA foreign_keys = ON"}));
   return done;
 }

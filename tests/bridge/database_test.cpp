@@ -302,8 +302,10 @@ TEST_F(DatabaseTest, DroppingATableWritesNothingOverWhatItHeld) {
     return {};
   });
   ASSERT_TRUE(filled);
-  auto database = open();
-  ASSERT_TRUE(database->run({"DROP TABLE notes"}));
+  auto update = notes;
+  update.steps.push_back({"DROP TABLE notes"});
+  auto database = Database::open(file).value();
+  ASSERT_TRUE(database->prepare({update}));
   EXPECT_LT(fs::file_size(file.string() + "-wal"), 1u << 20);
 }
 
@@ -348,6 +350,14 @@ TEST_F(DatabaseTest, BelongsToOneComputerAtATime) {
   other.close();
   auto first = open(), second = open();
   EXPECT_EQ(count(*second), 0);
+}
+
+TEST_F(DatabaseTest, KeepsNothingOfWhatIsDeleted) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES (replace(hex(zeroblob(9000)), '00', 'secret '))"}));
+  ASSERT_TRUE(database->run({"DELETE FROM notes"}));
+  database.reset();
+  EXPECT_EQ(files::read(file)->find("secret"), std::string::npos);
 }
 
 TEST_F(DatabaseTest, LeavesWhatAStartOnAFullDiskNeeds) {
