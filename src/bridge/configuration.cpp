@@ -34,6 +34,7 @@ Result<std::unique_ptr<Configuration>> Configuration::load(const fs::path& file)
   std::unique_ptr<Configuration> configuration(new Configuration(file));
   auto text = TRY(record_file::read(file));
   TRY(configuration->takeOver(text));
+  TRY(files::makeFolders(files::behindLinks(file).parent_path()));
   if (configuration->snapshot()->shutdownToken.empty()) TRY(configuration->update([](Config&) {}));
   return configuration;
 }
@@ -66,7 +67,7 @@ Result<> Configuration::update(const std::function<void(Config&)>& change) {
   TRY(std::move(taken));
   if (!lock) return fail(lock.error());
   auto text = textToSave();
-  if (text != *stored) TRY(record_file::save(file_, text));
+  if (text != *stored) TRY(files::replace(file_, text));
   text_ = text;
   return {};
 }
