@@ -120,6 +120,8 @@ Result<Database::State::Lease> Database::State::reader(const Context& context) {
 Result<Database::State::Lease> Database::State::writer(const Context& context) {
   if (context.ended()) return fail(context.cause());
   if (writing == this) return fail("a transaction of this thread is still open");
+  // An encrypted disk that is locked leaves an empty folder, where others could read all that is written.
+  if (database_file::isGone(file)) return fail("the data folder is gone; its disk may be locked");
   auto connection = idleWriter.pop(context);
   if (!connection) return fail(context.cause());
   if (database_file::identityOf(file) != current) {

@@ -35,10 +35,10 @@ std::string noteOf(const fs::path& file) { return file.string() + ".computer"; }
 
 }  // namespace
 
+bool isGone(const fs::path& file) { return identityOf(file) == 0 && identityOf(noteOf(file)) == 0; }
+
 Result<> make(const fs::path& file) {
   if (identityOf(file) != 0) return {};
-  // An encrypted disk that is locked leaves an empty folder, where others could read all that is written.
-  if (identityOf(noteOf(file)) == 0) return fail("the data folder is gone; its disk may be locked");
   auto lock = record_file::lock(file);  // for whoever is about to put another one in the place of a damaged one
   auto created = files::create(file, TRY(emptyDatabase(0)));
   return created || created.error().is(errors::exists) ? Result<>() : created;

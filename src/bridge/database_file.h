@@ -14,12 +14,15 @@ inline constexpr ErrorKind unfitting{"unfitting"};  // the tables aren't what a 
 // The database as files: what several processes share, and what power cuts and faulty disks befall.
 namespace pelora::database_file {
 
-// Makes an empty database, private to the user, unless there is one. After keepOtherComputersOut().
+// Makes an empty database, private to the user, unless there is one.
 Result<> make(const fs::path& file);
 
 // SQLite's log works within one computer only, and homes may lie on a server. Fails while another one has the database;
 // else that one is refused as long as the descriptor is open. Where files can't be locked there is none.
 Result<Descriptor> keepOtherComputersOut(const fs::path& file);
+
+// Whether the folder has lost all that stood there since keepOtherComputersOut().
+bool isGone(const fs::path& file);
 
 // The name under which a damaged database is kept.
 fs::path keptName(const fs::path& file, std::int64_t number);
