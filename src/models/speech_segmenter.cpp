@@ -36,7 +36,7 @@ bool isSpoken(std::span<const std::int16_t> samples) {
 // Behind the quietest syllable of the last two seconds: there the speaker is most likely between two words.
 std::size_t endOfWord(std::span<const std::int16_t> samples) {
   auto end = samples.size();
-  auto powerBefore = [&](std::size_t end) { return powerOf(samples.first(end).last(syllable)); };
+  auto powerBefore = [&](std::size_t place) { return powerOf(samples.first(place).last(syllable)); };
   for (auto at = end; at > samples.size() - 20 * syllable; at -= syllable) {
     if (powerBefore(at) < powerBefore(end)) end = at;
   }
