@@ -160,17 +160,14 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
   return {};
 }
 
-void removeLeftovers(const fs::path& folder, std::string_view prefix, std::string_view suffix,
-                     const std::function<void(const fs::path& left)>& beforeEach) {
+void removeLeftovers(const fs::path& folder, std::string_view prefix) {
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-    auto name = entry.path().filename().string();
-    if (!name.starts_with(prefix) || !name.ends_with(suffix)) continue;
+    if (!entry.path().filename().string().starts_with(prefix)) continue;
     auto left = open(entry.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status {};
     if (!left || ::fstat(left->number(), &status) != 0 || status.st_uid != ::geteuid()) continue;
     if (::flock(left->number(), LOCK_EX | LOCK_NB) != 0) continue;
-    if (beforeEach) beforeEach(entry.path());
     fs::remove_all(entry.path(), ignored);
   }
 }

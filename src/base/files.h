@@ -62,11 +62,9 @@ Result<> overwrite(const fs::path& file, std::string_view content);
 // when it was made at the same moment.
 Result<> create(const fs::path& file, std::string_view content, mode_t mode = 0600);
 
-// Removes, with all they hold, the files and folders of this user whose names begin and end like this and
-// that nobody holds: what killed processes have left of their drafts and temporary folders. `beforeEach` sees them
-// first.
-void removeLeftovers(const fs::path& folder, std::string_view prefix, std::string_view suffix = {},
-                     const std::function<void(const fs::path& left)>& beforeEach = {});
+// Removes, with all they hold, the files and folders of this user whose names begin like this and that nobody holds:
+// what killed processes have left of their drafts and temporary folders.
+void removeLeftovers(const fs::path& folder, std::string_view prefix);
 
 // A file that isn't there counts as removed.
 Result<> remove(const fs::path& file);

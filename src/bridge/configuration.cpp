@@ -18,22 +18,13 @@ int Config::remoteRunMaxMinutesOrDefault() const {
 
 std::string Config::cloudBase() const { return apiBase.substr(0, apiBase.find_last_not_of('/') + 1); }
 
-namespace {
-
-// What was being written when a process was killed may hold the access token. Earlier versions named it after
-// the file.
-void removeDrafts(const fs::path& file) {
-  files::removeLeftovers(file.parent_path(), Draft::prefix);
-  files::removeLeftovers(file.parent_path(), fmt::format(".{}.", file.filename().string()), ".new");
-}
-
-}  // namespace
-
 Result<std::unique_ptr<Configuration>> Configuration::load(const fs::path& file) {
-  removeDrafts(files::behindLinks(file));
+  auto folder = files::behindLinks(file).parent_path();
+  files::removeLeftovers(folder, Draft::prefix);  // they may hold the access token
   std::unique_ptr<Configuration> configuration(new Configuration(file));
   auto text = TRY(record_file::read(file));
   TRY(configuration->takeOver(text));
+  TRY(files::makeFolders(folder));
   if (configuration->snapshot()->shutdownToken.empty()) TRY(configuration->update([](Config&) {}));
   return configuration;
 }
@@ -66,7 +57,7 @@ Result<> Configuration::update(const std::function<void(Config&)>& change) {
   TRY(std::move(taken));
   if (!lock) return fail(lock.error());
   auto text = textToSave();
-  if (text != *stored) TRY(record_file::save(file_, text));
+  if (text != *stored) TRY(files::replace(file_, text));
   text_ = text;
   return {};
 }

@@ -120,6 +120,8 @@ Result<Database::State::Lease> Database::State::reader(const Context& context) {
 Result<Database::State::Lease> Database::State::writer(const Context& context) {
   if (context.ended()) return fail(context.cause());
   if (writing == this) return fail("a transaction of this thread is still open");
+  // An encrypted disk that is locked leaves an empty folder, where others could read all that is written.
+  if (database_file::isGone(file)) return fail("the data folder is gone; its disk may be locked");
   auto connection = idleWriter.pop(context);
   if (!connection) return fail(context.cause());
   if (database_file::identityOf(file) != current) {
@@ -189,7 +191,10 @@ Result<std::unique_ptr<Database::Connection>> Database::State::openWithTables() 
 Result<> Database::State::setUp(Connection& writer) {
   // A row may have lost what it refers to, and a table that is made anew takes none along that refer to it.
   TRY(writer.run({"PRAGMA foreign_keys = OFF"}));
+  // Zeros over all that a dropped table leaves would take long, and room that a full disk lacks.
+  TRY(writer.run({"PRAGMA secure_delete = FAST"}));
   auto done = transactOn(writer, "BEGIN IMMEDIATE", [&](auto& transaction) { return bringUpToDate(transaction); });
+  TRY(writer.run({"PRAGMA secure_delete = ON"}));
   TRY(writer.run({"PRAGMA foreign_keys = ON"}));
   return done;
 }

@@ -75,8 +75,7 @@ Result<> Database::Connection::prepareToWrite() {
   // Much is written at times: 8 MiB of pages while that lasts, and a log of up to 16 MiB.
   TRY(run({"PRAGMA cache_size = -8000"}));
   TRY(run({"PRAGMA wal_autocheckpoint = 4000"}));
-  // Some systems' SQLite would otherwise write zeros over all that a dropped table has left.
-  TRY(run({"PRAGMA secure_delete = FAST"}));
+  TRY(run({"PRAGMA secure_delete = ON"}));  // what is deleted has to be gone
   unsafeWrites();
   return {};
 }

@@ -30,7 +30,12 @@ Result<std::string> emptyDatabase(int userVersion) {
   return content;
 }
 
+// Stands beside the database as long as that is in use.
+std::string noteOf(const fs::path& file) { return file.string() + ".computer"; }
+
 }  // namespace
+
+bool isGone(const fs::path& file) { return identityOf(file) == 0 && identityOf(noteOf(file)) == 0; }
 
 Result<> make(const fs::path& file) {
   if (identityOf(file) != 0) return {};
@@ -41,7 +46,7 @@ Result<> make(const fs::path& file) {
 
 Result<Descriptor> keepOtherComputersOut(const fs::path& file) {
   const auto own = files::read("/proc/sys/kernel/random/boot_id").value_or("");  // a line
-  const auto note = file.string() + ".computer";
+  const auto note = noteOf(file);
   Descriptor lock(::open(note.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
   char name[HOST_NAME_MAX + 1] = "";
   ::gethostname(name, HOST_NAME_MAX);

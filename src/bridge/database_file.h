@@ -21,6 +21,9 @@ Result<> make(const fs::path& file);
 // else that one is refused as long as the descriptor is open. Where files can't be locked there is none.
 Result<Descriptor> keepOtherComputersOut(const fs::path& file);
 
+// Whether the folder has lost all that stood there since keepOtherComputersOut().
+bool isGone(const fs::path& file);
+
 // The name under which a damaged database is kept.
 fs::path keptName(const fs::path& file, std::int64_t number);
 

@@ -8,14 +8,8 @@ Result<std::string> read(const fs::path& file) {
   return text;
 }
 
-Result<> save(const fs::path& file, std::string_view text) {
-  TRY(files::makeFolders(file.parent_path()));
-  return files::replace(file, text);
-}
-
 Result<Descriptor> lock(const fs::path& file) {
   auto folder = files::behindLinks(file).parent_path();
-  TRY(files::makeFolders(folder));
   return files::lock(Context().within(5s), folder / ".pelora.lock");  // each change replaces the file itself
 }
 

@@ -13,7 +13,6 @@
 namespace pelora::record_file {
 
 Result<std::string> read(const fs::path& file);  // empty when there is no file
-Result<> save(const fs::path& file, std::string_view text);
 
 // Held while a file is read, changed and saved. Gives up after 5 s.
 Result<Descriptor> lock(const fs::path& file);
@@ -60,7 +59,7 @@ Result<Record> update(const fs::path& file, const std::function<void(Record&)>& 
   auto after = before;
   change(after);
   auto changed = withChanges(text, before, after);
-  if (changed != text) TRY(save(file, changed));
+  if (changed != text) TRY(files::replace(file, changed));
   return after;
 }
 

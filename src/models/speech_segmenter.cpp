@@ -33,6 +33,16 @@ bool isSpoken(std::span<const std::int16_t> samples) {
   return loudest >= loud || loudest > 4 * std::max(quietest, faint);
 }
 
+// Behind the quietest syllable of the last two seconds: there the speaker is most likely between two words.
+std::size_t endOfWord(std::span<const std::int16_t> samples) {
+  auto end = samples.size();
+  auto powerBefore = [&](std::size_t place) { return powerOf(samples.first(place).last(syllable)); };
+  for (auto at = end; at > samples.size() - 20 * syllable; at -= syllable) {
+    if (powerBefore(at) < powerBefore(end)) end = at;
+  }
+  return end;
+}
+
 std::string littleEndian(std::uint32_t number, int bytes) {
   std::string text;
   for (; bytes > 0; --bytes, number >>= 8) text += char(number & 0xFF);
@@ -44,7 +54,7 @@ std::string littleEndian(std::uint32_t number, int bytes) {
 std::vector<Utterance> SpeechSegmenter::feed(std::span<const std::int16_t> samples) {
   buffer_.insert(buffer_.end(), samples.begin(), samples.end());
   std::vector<Utterance> utterances;
-  while (buffer_.size() >= longest) cut(longest, utterances);
+  while (buffer_.size() >= longest) cut(endOfWord(std::span(buffer_).first(longest)), utterances);
   if (buffer_.size() >= leastWithPause && !isSpoken(std::span(buffer_).last(shortestPause))) {
     cut(buffer_.size(), utterances);
   }

@@ -122,7 +122,7 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
       auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
       if (checked) TRY(insertEvent(transaction, place, std::move(*checked)));
     }
-    TRY(transaction.run({R"(UPDATE ai_runtime_turns SET status = ?, last_sequence = ?, finished_at = ?
+    TRY(transaction.run({R"(UPDATE ai_runtime_turns SET status = ?, last_sequence = ?, finished_at = ?, request = NULL
                             WHERE session = ? AND request_id = ?)",
                          {status, place.lastSequence, Time::now(), place.session, requestID}}));
     TRY(renewSession(transaction, place));

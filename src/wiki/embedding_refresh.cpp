@@ -23,15 +23,6 @@ Result<std::vector<std::int64_t>> documentsWithout(Database& database, const Con
   return rows;
 }
 
-// Earlier versions knew a model by its name alone.
-Result<std::string> vectorOfEarlierVersion(Database& database, const Context& context, std::int64_t row,
-                                           const std::string& model) {
-  std::string vector;
-  const Query query = {"SELECT vector FROM document_embeddings WHERE row_id = ? AND model = ?", {row, model}};
-  TRY(database.read(context, query, into(vector, textOf(0))));
-  return vector;
-}
-
 // False when the document has changed or gone while its vector was made.
 Result<bool> storeVector(Database& database, const Context& context, std::int64_t row, const std::string& text,
                          const std::string& edition, const std::string& vector) {
@@ -53,10 +44,6 @@ Result<> refreshVectors(Database& database, const Context& context, const Accoun
     std::optional<std::string> text;
     TRY(database.read(context, {"SELECT embedded_text FROM documents WHERE row_id = ?", {row}}, into(text, textOf(0))));
     if (!text || text::isBlank(*text)) continue;
-    if (auto known = TRY(vectorOfEarlierVersion(database, context, row, model)); !known.empty()) {
-      if (TRY(storeVector(database, context, row, *text, edition, known))) memory.put(edition, row, std::move(known));
-      continue;
-    }
     if (!address) address = TRY(server.ensureRunning(context, model));
     auto vector = embed(context, *address, model, *text);
     if (vector) {

@@ -183,7 +183,7 @@ class TextSearch {
       }
       words.push_back({word, hits * std::max<std::int64_t>(size() / (samples * sampled), 1)});
     }
-    std::stable_sort(words.begin(), words.end(), [](auto& a, auto& b) { return a.hits < b.hits; });
+    std::ranges::stable_sort(words, {}, &Word::hits);
     return words;
   }
 
@@ -193,11 +193,13 @@ class TextSearch {
     for (auto& word : words) {
       auto others = word.hits > 0 ? "" : otherSpellings(word);
       if (others.empty() || !TRY(find(texts, word.whole, first_, last_)).empty()) continue;
-      if (TRY(find(texts, others, first_, last_)).empty()) continue;
+      word.hits = std::ssize(TRY(find(texts, others, first_, last_)));
+      if (word.hits == 0) continue;
       word.whole = std::move(others);
       word.terms = 2;
       areAny = true;
     }
+    std::ranges::stable_sort(words, {}, &Word::hits);
     return areAny;
   }
 
@@ -272,7 +274,8 @@ class TextSearch {
   // What has any of the rarest ones, as many as have few hits together. Gives how many these are.
   Result<std::size_t> addSome(std::string_view index, std::span<const Word> words, Form form) {
     std::size_t count = 0;
-    for (auto left = mostRanked; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
+    // The hits are estimates, and where there are more than can be compared, the last changed ones win.
+    for (auto left = mostRanked / 2; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
       left -= words[count].hits;
     }
     auto match = join(words.first(count), " OR ", form);

@@ -52,12 +52,12 @@ TEST(Configuration, KeepsWhatPeopleWroteAcrossAChange) {
 
 TEST(Configuration, AStartRemovesTheDraftsOfKilledProcesses) {
   fakes::Folder folder;
-  const std::string drafts[] = {".config.json.3f2a9c.new", fmt::format("{}3f2a9c", Draft::prefix)};
-  for (const auto& draft : drafts) ASSERT_TRUE(files::create(folder.path() / draft, "{\"access_token\": \"t\"}"));
+  const auto draft = folder.path() / fmt::format("{}3f2a9c", Draft::prefix);
+  ASSERT_TRUE(files::create(draft, "{\"access_token\": \"t\"}"));
   const auto edited = folder.path() / ".config.json.swp";  // somebody is at work on the file
   ASSERT_TRUE(files::create(edited, ""));
   ASSERT_TRUE(Configuration::load(folder.path() / "config.json"));
-  for (const auto& draft : drafts) EXPECT_FALSE(fs::exists(folder.path() / draft)) << draft;
+  EXPECT_FALSE(fs::exists(draft));
   EXPECT_TRUE(fs::exists(edited));
 }
 

@@ -302,8 +302,10 @@ TEST_F(DatabaseTest, DroppingATableWritesNothingOverWhatItHeld) {
     return {};
   });
   ASSERT_TRUE(filled);
-  auto database = open();
-  ASSERT_TRUE(database->run({"DROP TABLE notes"}));
+  auto update = notes;
+  update.steps.push_back({"DROP TABLE notes"});
+  auto database = Database::open(file).value();
+  ASSERT_TRUE(database->prepare({update}));
   EXPECT_LT(fs::file_size(file.string() + "-wal"), 1u << 20);
 }
 
@@ -323,6 +325,20 @@ TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
 }
 
 // A home may lie on a server, and its user be signed in twice.
+// It leaves an empty folder behind, where everybody could read what is written.
+TEST_F(DatabaseTest, IsNotMadeAnewWhereADiskWasLocked) {
+  const fs::path data = file.parent_path(), locked = data.string() + "-locked";
+  auto database = open();
+  fs::rename(data, locked);
+  ASSERT_TRUE(files::makeFolders(data));
+  EXPECT_FALSE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+  EXPECT_TRUE(fs::is_empty(data));
+
+  fs::remove(data);
+  fs::rename(locked, data);
+  EXPECT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+}
+
 TEST_F(DatabaseTest, BelongsToOneComputerAtATime) {
   open().reset();
   const auto note = file.string() + ".computer";
@@ -334,6 +350,14 @@ TEST_F(DatabaseTest, BelongsToOneComputerAtATime) {
   other.close();
   auto first = open(), second = open();
   EXPECT_EQ(count(*second), 0);
+}
+
+TEST_F(DatabaseTest, KeepsNothingOfWhatIsDeleted) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES (replace(hex(zeroblob(9000)), '00', 'secret '))"}));
+  ASSERT_TRUE(database->run({"DELETE FROM notes"}));
+  database.reset();
+  EXPECT_EQ(files::read(file)->find("secret"), std::string::npos);
 }
 
 TEST_F(DatabaseTest, LeavesWhatAStartOnAFullDiskNeeds) {

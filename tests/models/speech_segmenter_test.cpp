@@ -18,6 +18,7 @@ TEST(SpeechSegmenter, CutsWhereSomebodyPauses) {
     std::vector<std::string> cut, left;
   } cases[] = {
       {"a long speech", {{7999, loud}, {8002, loud}}, {"0-8000", "8000-16000"}, {"16000-16001"}},
+      {"a long sentence", {{7000, loud}, {100, quiet}, {1000, loud}}, {"0-7100"}, {"7100-8100"}},
       {"a pause", {{500, loud}, {690, 0}, {10, 0}, {100, loud}}, {"0-1200"}, {"1200-1300"}},
       {"a short pause", {{1000, loud}, {599, quiet}}, {}, {"0-1599"}},
       {"a word, then a pause", {{2000, loud}, {595, quiet}, {5, quiet}}, {"0-2600"}, {}},

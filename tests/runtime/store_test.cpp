@@ -237,6 +237,8 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   EXPECT_EQ(events().size(), 3u);
   EXPECT_TRUE(need(next.abandonedTurns(context)).empty());
   EXPECT_TRUE(store.completeTurn(at, "r9", "failed").error().is(errors::notFound));
+  // What the wiki had on the question is kept no longer than needed: pages may be deleted.
+  EXPECT_EQ(need(bridge->database().run({"DELETE FROM ai_runtime_turns WHERE request IS NOT NULL"})), 0);
 
   std::vector<std::string> said;
   auto take = [&](const EventEnvelope& message) { return said.push_back(message.data.text), false; };

@@ -194,6 +194,8 @@ TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
       for (auto word : words) EXPECT_NE(text.find(word), text.npos) << query << ": " << text;
     }
   }
+  // "ownership" is in no text, "owner" in all of them, and "kostet" nowhere.
+  EXPECT_EQ(idsOf(*wiki.search(context, "kostet ownership P78", 5)), Ids{78});
 
   // A small workspace on the same computer is searched as if it were alone.
   Account other{.service = service, .tenantID = 4, .userID = 7};

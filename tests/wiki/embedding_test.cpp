@@ -57,9 +57,6 @@ TEST_F(EmbeddingTest, OnlyWhatIsNewIsEmbedded) {
   EXPECT_EQ(asked(), (Texts{"Ferries\n" + longText.substr(0, 1200)}));
   ASSERT_TRUE(refresh("Another-Embedding"));
   EXPECT_EQ(asked().size(), 2u);
-  server.edition = ", of 600 MB";
-  ASSERT_TRUE(refresh("Another-Embedding"));
-  EXPECT_EQ(asked().size(), 0u) << "earlier versions knew only its name";
   server.edition = ", updated";
   ASSERT_TRUE(refresh("Another-Embedding"));
   EXPECT_EQ(asked().size(), 2u);

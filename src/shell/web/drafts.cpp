@@ -1,5 +1,7 @@
 #include "shell/web/drafts.h"
 
+#include <sys/stat.h>
+
 #include "http/message.h"
 #include "shell/bridge/client.h"
 #include "shell/log.h"
@@ -81,7 +83,7 @@ Result<> Drafts::store() {
 // A draft that gets another name is there under the new one before the old one goes.
 Result<> Drafts::write(const Texts& changed) const {
   if (data_.empty()) return fail("the folder for drafts is unknown");
-  TRY(files::makeFolders(folder_));
+  ::mkdir(folder_.c_str(), 0700);  // but not what it lies in: a home that was locked meanwhile leaves an open folder
   Result<> all;
   for (const auto& [name, draft] : changed) {
     if (draft == gone) continue;
