@@ -158,6 +158,24 @@ TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   EXPECT_THAT(prepare().error().text(), HasSubstr("workspace not found: "));
 }
 
+// Else the agent would get a folder without the project, and the run would pass for done.
+TEST_F(RunPreparation, TellsHowToBeginWhereNothingIsCommitted) {
+  user.git({"init", "-q", user.home() / "new"}, user.home());
+  user.write("zip/page", "downloaded");
+  user.write("app/node_modules/page", "ignored");
+  user.write("app/untracked/page", "as below an accidental repository in the home");
+  for (const auto* folder : {"new", "zip", "app/node_modules", "app/untracked"}) {
+    for (auto order : {user.order("run-2"), user.turn("run-3", "worktree")}) {
+      order.workspace = user.home() / folder;
+      order.baseBranch.clear();
+      AgentRun begun(order);
+      auto prepared = prepareRun(*user.bridge, user.patience, begun, [](auto&) {});
+      EXPECT_THAT(prepared.error().text(), HasSubstr(fmt::format("nothing in {} is committed yet", order.workspace)));
+      EXPECT_EQ(begun.record().worktreeDir, "");
+    }
+  }
+}
+
 // An installation runs scripts that the branch names, outside of any sandbox.
 TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
   user.program("path/npm", "echo \"$PWD\" >> ~/installed");
