@@ -153,7 +153,9 @@ std::string refusalIn(std::string_view error) {
 
 std::string messageOf(std::string_view error) {
   auto refusal = refusalIn(error);
-  return sanitizeAgentText(refusal.empty() ? error : refusal);
+  auto message = sanitizeAgentText(refusal.empty() ? error : refusal);
+  bool isSignedOut = error.find("401 Unauthorized") != error.npos;
+  return isSignedOut ? "Codex authentication is required: " + message : message;
 }
 
 std::string_view codeOf(const CodexTurnEntry::Failure& error) {
