@@ -142,6 +142,19 @@ TEST_F(RunPreparation, ChecksOutSubmodulesFromTheUsersCopies) {
   EXPECT_FALSE(fs::exists(user.home() / "sprung"));
 }
 
+// As `git add .` leaves one behind that was cloned or generated there: no submodule knows of it.
+TEST_F(RunPreparation, BringsARepositoryWithinTheProject) {
+  const auto inner = user.repository / "inner";
+  user.git({"init", "-q", inner});
+  user.write(inner / "page", "generated");
+  user.git({"add", "page"}, inner);
+  user.git({"commit", "-q", "-m", "First"}, inner);
+  user.commitAll("All");
+  AgentRun next(user.order("run-2"));
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_EQ(user.read(fs::path(next.record().worktreeDir) / "inner/page"), "generated");
+}
+
 TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   user.write(worktree / "draft", "unsaved");
   fs::rename(user.repository, user.home() / "away");  // as on a disk that isn't there now
