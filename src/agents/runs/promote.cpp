@@ -160,8 +160,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
   if (!origin || origin->empty()) {
-    return {.error = fmt::format("no '{}' remote is configured to push to; to have the changes in {}, run there: git "
-                                 "merge {}",
+    return {.error = fmt::format("no '{}' remote is configured to push to; in {}, `git merge {}` brings the changes",
                                  remote, run.workspace, run.branch)};
   }
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};

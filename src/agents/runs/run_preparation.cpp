@@ -175,14 +175,6 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   return bringPackages(context, run, packages, report);
 }
 
-// Whether the user has committed files of the project, which may be a part of its repository.
-bool hasCommittedFiles(const Context& context, const RunRecord& run) {
-  auto has = [&](const std::string& commit) {
-    return gitAnswer(context, run.workspace, {"rev-parse", "--verify", "--quiet", commit + ":./"}).has_value();
-  };
-  return has("HEAD") || has(run.startCommit);
-}
-
 Result<> readBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   auto record = run.record();
   const fs::path repository = record.workspace;
@@ -247,8 +239,11 @@ Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun&
 Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   auto found = readBaseBranch(bridge, context, run, report);
   const auto record = run.record();
+  auto hasProject = [&](const std::string& commit) {  // which may be a part of its repository
+    return gitAnswer(context, record.workspace, {"rev-parse", "--verify", "--quiet", commit + ":./"}).has_value();
+  };
   bool getsCopy = record.worktreeDir.empty() && (!record.isAsk() || isThreadTurn(record));
-  if ((found && !getsCopy) || hasCommittedFiles(context, record)) return found;
+  if ((found && !getsCopy) || hasProject("HEAD") || hasProject(record.startCommit)) return found;
   return fail(
       "{}nothing in {} is committed yet, and agents begin with what is. Run there in a terminal: git init (if it is a "
       "project of its own), then git add . and git commit --allow-empty -m Start",

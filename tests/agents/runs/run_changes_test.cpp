@@ -444,7 +444,7 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   EXPECT_THAT(promote("run-1"), HasSubstr(R"({"pushed":false,"error":"git push failed: )"));
   user.git({"remote", "remove", "origin"});
   EXPECT_THAT(promote("run-1"), AllOf(HasSubstr(R"("error":"no 'origin' remote is configured to push to; )"),
-                                      HasSubstr("run there: git merge +main")));
+                                      HasSubstr("`git merge +main` brings the changes")));
 
   // The name that the user's SSH has for the server leads nowhere else.
   user.program("origin.git/hooks/post-receive", "echo Open a pull request: https://git.test/team/app/pull/new/+main");
