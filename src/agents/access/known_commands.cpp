@@ -50,7 +50,8 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
   for (const auto& word : words.subspan(1)) {
     if (program == "find" && RE2::FullMatch(word.text, condition)) break;
     std::string value;
-    auto start = word.text.find('=') + 1;  // "--output=file", "of=file"
+    auto end = word.text.find_first_of("=/~$`");
+    auto start = end != std::string::npos && word.text[end] == '=' ? end + 1 : 0;  // "--output=file", "of=file"
     if (isText && !isOption(word)) {
       isText = false;
     } else if (hasText && RE2::FullMatch(word.text, isGit ? beforeTextOfGit : beforeText, &value)) {
@@ -185,7 +186,7 @@ Places placesOf(std::string_view program, Words words) {
 Effect effectOf(const std::string& command) {
   static const auto readers = text::split(
       "cd pushd popd : true false unset local test [ [[ printf read sleep exit return wait break continue shift "
-      "exec xargs source . ps pgrep lsof date which type uname whoami hostname id nproc dirname basename "
+      "exec xargs source . ps pgrep lsof ss netstat date which type uname whoami hostname id nproc dirname basename "
       "realpath readlink mktemp tr cut paste comm join column nl tac rev less more seq yes stat file du df tree "
       "jq xxd od hexdump iconv strings base64 zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc "
       "pwd echo sort uniq diff sed awk bc ffprobe",
@@ -235,7 +236,10 @@ bool changesForAll(const std::string& command, Words arguments) {
 
 bool reachesOut(const std::string& command, Words arguments) {
   static const RE2 calls(
-      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit))(?: .*)?)");
+      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit)|)"
+      // Without more words, these publish the project or let others in.
+      R"((?:npx|bunx|\w+ (?:dlx|exec|x)) (?:-\S+ )*(?:vercel|netlify|gh-pages|surge|ngrok|localtunnel)(?:@\S*)?)"
+      ")(?: .*)?");
   static const RE2 publishes(task(fmt::format("{}|[a-z]\\w*(?:Publish|Push|Upload|Deploy)", sending)));
   return RE2::FullMatch(command, calls) || streams(command) || says(command, arguments, publishes);
 }

@@ -58,7 +58,7 @@ CLIError classifyCLIError(std::string_view output, const std::optional<Error>& e
        {"not signed in", "unauthorized", "invalid api key", "invalid token", "authentication", "please log in", "login",
         "oauth", "401", "403"}},
       {{"cli_usage", "You may have hit a usage or rate limit. Open the terminal to check your plan."},
-       {"rate limit", "usage limit", "quota", "insufficient credit", "credit balance", "subscription",
+       {"rate limit", "usage limit", "hit your", "quota", "insufficient credit", "credit balance", "subscription",
         "upgrade your plan", "429"}},
   };
   auto said = text::lower(output);

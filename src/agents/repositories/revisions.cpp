@@ -32,8 +32,6 @@ Result<std::string> resolveStartPoint(const Context& context, const fs::path& re
     // The answer has those below it, too: "refs/heads/main/…".
     if (found && text::isOneOf(place, text::split(*found, "\n"))) return place;
   }
-  bool isNew = commitOf(context, repository, "HEAD").value_or("?").empty();
-  if (isNew) return fail("the repository has no commit yet; make a first one");
   return fail("base branch {} was not found locally or on origin", text::quote(name));
 }
 

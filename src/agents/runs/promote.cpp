@@ -160,7 +160,10 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
-  if (!origin || origin->empty()) return {.error = fmt::format("no '{}' remote is configured to push to", remote)};
+  if (!origin || origin->empty()) {
+    return {.error = fmt::format("no '{}' remote is configured to push to; in {}, `git merge {}` brings the changes",
+                                 remote, run.workspace, run.branch)};
+  }
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
   auto submodules = howToPublishSubmodules(context, run);
   if (!submodules.empty()) {

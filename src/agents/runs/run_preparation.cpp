@@ -175,33 +175,7 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   return bringPackages(context, run, packages, report);
 }
 
-}  // namespace
-
-Result<std::string> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
-  auto packages = packagesFor(context, run, run.branch);
-  packages.areOld = false;
-  return bringPackages(context, run, packages, report);
-}
-
-Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
-  TRY(findBaseBranch(bridge, context, run, report));
-  auto record = run.record();
-  auto checkout = checkoutOf(context, record.workspace);
-  bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
-  if (isUsers) orLog(context, "git config", noteCheckout(context, checkout));
-  if (isProtectedBranch(record.branch)) {
-    return fail("refusing to operate on protected branch {}", text::quote(record.branch));
-  }
-  auto lacks = TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, report)
-                                              : continueWorktree(bridge, context, record, report));
-  auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
-  run.update([&](RunRecord& run) { run.branchStart = start; });
-  noteAgentsBranch(context, record);
-  orLog(run.id, persistRunManifest(*bridge.config(), run.record()));  // it can do without until it ends
-  return lacks;
-}
-
-Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
+Result<> readBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   auto record = run.record();
   const fs::path repository = record.workspace;
   if (text::isBlank(record.baseBranch)) {
@@ -234,6 +208,46 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
     run.startCommit = record.startCommit;
   });
   return {};
+}
+
+}  // namespace
+
+Result<std::string> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
+  auto packages = packagesFor(context, run, run.branch);
+  packages.areOld = false;
+  return bringPackages(context, run, packages, report);
+}
+
+Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
+  TRY(findBaseBranch(bridge, context, run, report));
+  auto record = run.record();
+  auto checkout = checkoutOf(context, record.workspace);
+  bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
+  if (isUsers) orLog(context, "git config", noteCheckout(context, checkout));
+  if (isProtectedBranch(record.branch)) {
+    return fail("refusing to operate on protected branch {}", text::quote(record.branch));
+  }
+  auto lacks = TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, report)
+                                              : continueWorktree(bridge, context, record, report));
+  auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
+  run.update([&](RunRecord& run) { run.branchStart = start; });
+  noteAgentsBranch(context, record);
+  orLog(run.id, persistRunManifest(*bridge.config(), run.record()));  // it can do without until it ends
+  return lacks;
+}
+
+Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
+  auto found = readBaseBranch(bridge, context, run, report);
+  const auto record = run.record();
+  auto hasProject = [&](const std::string& commit) {  // which may be a part of its repository
+    return gitAnswer(context, record.workspace, {"rev-parse", "--verify", "--quiet", commit + ":./"}).has_value();
+  };
+  bool getsCopy = record.worktreeDir.empty() && (!record.isAsk() || isThreadTurn(record));
+  if ((found && !getsCopy) || hasProject("HEAD") || hasProject(record.startCommit)) return found;
+  return fail(
+      "{}nothing in {} is committed yet, and agents begin with what is. Run there in a terminal: git init (if it is a "
+      "project of its own), then git add . and git commit --allow-empty -m Start",
+      found ? "" : found.error().text() + "; ", record.workspace);
 }
 
 }  // namespace pelora::agents

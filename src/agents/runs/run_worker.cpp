@@ -1,6 +1,7 @@
 #include "agents/runs/run_worker.h"
 
 #include "agents/access/turn_folder.h"
+#include "agents/cli/cli_errors.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
@@ -10,6 +11,14 @@
 #include "agents/worktrees/thread_workspaces.h"
 
 namespace pelora::agents {
+
+namespace {
+
+// Agents start web servers and send the user there.
+constexpr auto endsWithTurn =
+    "\n\n(What you leave running ends with your turn. If there is something to see, tell how and where to start it.)";
+
+}  // namespace
 
 Result<AgentDriver*> findDriver(const RunRecord& run, const AgentDrivers& drivers) {
   auto driver = std::find_if(drivers.begin(), drivers.end(), [&](const auto* each) { return each->takes(run); });
@@ -71,7 +80,7 @@ Result<> RunWorker::takeTurn() {
                 .inputs = inputs_,
                 .credentials = run_->credentials(),
                 .folder = projectFolderOf(context_, run),
-                .prompt = run.task + lacks_,
+                .prompt = run.task + lacks_ + (isAsk() ? "" : endsWithTurn),
                 .generation = generation_,
                 .output = emit_,
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); },
@@ -90,7 +99,9 @@ Result<> RunWorker::takeTurn() {
   }
   turnBegun_ = done || !done.error().is(notBegun);
   if (done || run.isInContainer()) return done;
-  return fail(done.error().in(run.cli + " exited"));
+  auto why = classifyCLIError({}, done.error());
+  auto hint = why.code == "cli_auth" ? fmt::format("\n{}", why.hint) : "";
+  return fail(done.error().kind(), "{} exited: {}{}", run.cli, done.error().text(), hint);
 }
 
 RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected) const {

@@ -86,7 +86,6 @@ std::vector<fs::path> submodulesIn(const Context& context, const fs::path& workt
 
 std::vector<fs::path> checkOutSubmodules(const Context& context, const fs::path& checkout, const fs::path& worktree) {
   std::vector<fs::path> missing;
-  if (!fileExists(worktree / ".gitmodules")) return missing;
   submodulesIn(context, worktree, [&](const fs::path& module) {
     std::error_code none;
     bool isEmpty = fs::is_empty(worktree / module, none) && !none && !leadsOut(worktree, module);

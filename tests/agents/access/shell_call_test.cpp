@@ -184,7 +184,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "find . -name '.env*' -not -path './node_modules/*'",
       "python3 -c \"import requests; print(requests.get('http://localhost:8000/health').json())\"",
       "BASE=http://localhost:3000; curl -s $BASE/health",
-      "npx jest git; make sh",
+      "npx jest git; make sh; ss -ltnp | grep 3000",
       // What the line itself has started
       "npm start & PID=$!; sleep 2; kill $PID",
       // Loops and conditions
@@ -373,6 +373,8 @@ TEST(ShellCall, AsksInEveryPosture) {
       "ls -d ~/*/ | xargs -I % sh -c 'cd % && git checkout .'",
       "find ~/app -name '*.js' -exec sh -c 'for f in \"$@\"; do mv $f $f.old; done' _ {} +",
       "lsof -ti:3000 | while read p; do kill $p; done",
+      "kill $(ss -ltnp | grep -o 'pid=[0-9]*' | cut -d= -f2)",
+      "rm -rf ~/version=3",
       "fd a ~/app -x sed -i s/a/b/",
       "python3 -c \"import os; os.remove('/home/me/a')\"",
       "python3 -c \"import os; os.remove('/home/Jo Ba/a b')\"",
@@ -469,6 +471,8 @@ TEST(ShellCall, OneCommonCommandExcusesNoOther) {
                             "ls; ffprobe https://host/a.mp4",
                             "npx prisma migrate reset --force",
                             "npx kill-port 3000",
+                            "npx vercel --prod",
+                            "pnpm dlx gh-pages@6.1 -d dist",
                             "curl --proxy localhost:8080 https://example.test/upload -T notes.txt",
                             "ls; docker run x",
                             "node -e 'fetch(\"http://x\")'",

@@ -102,6 +102,8 @@ TEST_F(Codex, TellsWhetherTheModelHasRefusedWhatItWasGiven) {
        "error unexpected status 413 Payload Too Large (refused)"},
       {R"("message": "last status: 429", "codexErrorInfo": {"responseTooManyFailedAttempts": {"httpStatusCode": 429}})",
        "error last status: 429"},
+      {R"("message": "unexpected status 401 Unauthorized", "codexErrorInfo": "other")",
+       "error Codex authentication is required: unexpected status 401 Unauthorized"},
   };
   std::string script(begin);
   std::vector<std::string> expected = {"status.changed running"};

@@ -188,6 +188,7 @@ TEST(CLIErrors, TellWhatTheUserCanDo) {
       {"Please run /LOGIN", {}, "cli_auth"},
       {"10:20:26.011401Z ERROR last status: 429 Too Many Requests", {}, "cli_usage"},
       {"", Error("exit status 1: Usage Limit reached"), "cli_usage"},
+      {"You've hit your session limit · resets 9:46am (UTC)", {}, "cli_usage"},
       {"", {}, "cli_error"},
   };
   for (const auto& [output, error, code] : cases) EXPECT_EQ(classifyCLIError(output, error).code, code) << output;

@@ -453,7 +453,8 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   user.git({"remote", "set-url", "origin", "/nowhere"});
   EXPECT_THAT(promote("run-1"), HasSubstr(R"({"pushed":false,"error":"git push failed: )"));
   user.git({"remote", "remove", "origin"});
-  EXPECT_EQ(promote("run-1"), R"({"pushed":false,"error":"no 'origin' remote is configured to push to"})");
+  EXPECT_THAT(promote("run-1"), AllOf(HasSubstr(R"("error":"no 'origin' remote is configured to push to; )"),
+                                      HasSubstr("`git merge +main` brings the changes")));
 
   // The name that the user's SSH has for the server leads nowhere else.
   user.program("origin.git/hooks/post-receive", "echo Open a pull request: https://git.test/team/app/pull/new/+main");

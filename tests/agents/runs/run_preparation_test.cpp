@@ -145,6 +145,19 @@ TEST_F(RunPreparation, ChecksOutSubmodulesFromTheUsersCopies) {
   EXPECT_FALSE(fs::exists(user.home() / "sprung"));
 }
 
+// As `git add .` leaves one behind that was cloned or generated there: no submodule knows of it.
+TEST_F(RunPreparation, BringsARepositoryWithinTheProject) {
+  const auto inner = user.repository / "inner";
+  user.git({"init", "-q", inner});
+  user.write(inner / "page", "generated");
+  user.git({"add", "page"}, inner);
+  user.git({"commit", "-q", "-m", "First"}, inner);
+  user.commitAll("All");
+  AgentRun next(user.order("run-2"));
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_EQ(user.read(fs::path(next.record().worktreeDir) / "inner/page"), "generated");
+}
+
 TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   user.write(worktree / "draft", "unsaved");
   fs::rename(user.repository, user.home() / "away");  // as on a disk that isn't there now
@@ -159,6 +172,24 @@ TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
 
   run.update([&](RunRecord& run) { run.worktreeDir = user.home() / "clone"; });
   EXPECT_THAT(prepare().error().text(), HasSubstr("workspace not found: "));
+}
+
+// Else the agent would get a folder without the project, and the run would pass for done.
+TEST_F(RunPreparation, TellsHowToBeginWhereNothingIsCommitted) {
+  user.git({"init", "-q", user.home() / "new"}, user.home());
+  user.write("zip/page", "downloaded");
+  user.write("app/node_modules/page", "ignored");
+  user.write("app/untracked/page", "as below an accidental repository in the home");
+  for (const auto* folder : {"new", "zip", "app/node_modules", "app/untracked"}) {
+    for (auto order : {user.order("run-2"), user.turn("run-3", "worktree")}) {
+      order.workspace = user.home() / folder;
+      order.baseBranch.clear();
+      AgentRun begun(order);
+      auto prepared = prepareRun(*user.bridge, user.patience, begun, [](auto&) {});
+      EXPECT_THAT(prepared.error().text(), HasSubstr(fmt::format("nothing in {} is committed yet", order.workspace)));
+      EXPECT_EQ(begun.record().worktreeDir, "");
+    }
+  }
 }
 
 // An installation runs scripts that the branch names, outside of any sandbox.

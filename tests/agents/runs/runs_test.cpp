@@ -164,8 +164,10 @@ TEST_F(RunsTest, LeaveInTheirConversationWhatThereIsWhenTheyEndEarly) {
 
 TEST_F(RunsTest, TellWhyTheirAgentFailed) {
   program("path/claude", "echo warned >&2; echo 'Credit balance is too low'; exit 1");
-  program("path/codex", "echo 'no such model' >&2; exit 1");
-  for (auto [agent, why] : {std::pair("claude", "Credit balance is too low"), std::pair("codex", "no such model")}) {
+  program("path/codex", "echo '401 Unauthorized' >&2; exit 1");
+  constexpr auto signIn =
+      "401 Unauthorized\nYou may need to sign in to the CLI again. Open the terminal to re-authenticate.";
+  for (auto [agent, why] : {std::pair("claude", "Credit balance is too low"), std::pair("codex", signIn)}) {
     auto run = start(fmt::format(R"(,"Cli":"{}")", agent));
     follow(run);
     EXPECT_EQ(look(run)["error"], fmt::format("{} exited: exit status 1: {}", agent, why));
@@ -606,7 +608,7 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   answer(run, {.verdict = PermissionVerdict::allow, .scope = "session"});
   answer(run, {.verdict = PermissionVerdict::allow, .answer = "Blue"});
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
-  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow once: a", "answer q: 1"));
+  EXPECT_THAT(agent->told(), ElementsAre(testing::StartsWith("start: Add it"), "allow once: a", "answer q: 1"));
   EXPECT_FALSE(runs.whoAsks(run));
 }
 
@@ -623,8 +625,8 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
                             Not(HasSubstr("Proposed changes"))));
   agent->broken = false;
   turn();
-  EXPECT_THAT(agent->told(),
-              ElementsAre("start: Add it", testing::StartsWith("resume "), testing::StartsWith("resume ")));
+  EXPECT_THAT(agent->told(), ElementsAre(testing::StartsWith("start: Add it"), testing::StartsWith("resume "),
+                                         testing::StartsWith("resume ")));
 
   // It keeps there what its model has refused, such as a log that is too long, and would have all that follows refused.
   agent->then([](auto& stage) {
@@ -633,8 +635,9 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
   });
   EXPECT_THAT(turn(), HasSubstr("prompt is too long"));
   turn();
-  EXPECT_THAT(agent->told().back(), AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"),
-                                          HasSubstr("Assistant: Hello"), testing::EndsWith("\n\nUser: Add it")));
+  EXPECT_THAT(agent->told().back(),
+              AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"),
+                    HasSubstr("Assistant: Hello"), HasSubstr("\n\nUser: Add it\n\n(What you leave")));
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {

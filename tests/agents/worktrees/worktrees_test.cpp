@@ -168,17 +168,6 @@ TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
   EXPECT_TRUE(fs::is_directory(worktreesFolder(config)));
 }
 
-TEST_F(Worktrees, NeedACommitToBeginAt) {
-  auto empty = user.home() / "empty";
-  user.git({"init", "-q", empty}, user.home());
-  for (auto run : {user.order("run-1"), user.turn("run-2", "worktree")}) {
-    run.workspace = empty;
-    auto made = isThreadTurn(run) ? setupThreadWorkspace(*user.bridge, user.patience, run)
-                                  : setupWorktree(*user.bridge, user.patience, run);
-    EXPECT_EQ(made.error().text(), "the repository has no commit yet; make a first one");
-  }
-}
-
 TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
   stopWithin("worktree add", user.order("run-1"));
   EXPECT_FALSE(fs::exists(user.bridge->config()->dataFolder() / "worktrees/run-1"));

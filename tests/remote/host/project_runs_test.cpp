@@ -88,11 +88,11 @@ TEST_F(ProjectRunsTest, GoOnWithTheAgentsSessionOrWhatWasSaid) {
   auto noted = [this](const std::string& what) { return fakes::need(files::read(machine.home() / what)); };
   service.send("project.code-agent.run", order);
   eventsToTheEnd();
-  EXPECT_EQ(noted("prompt"), "Add it");
+  EXPECT_THAT(noted("prompt"), StartsWith("Add it"));
   service.send("message", R"({"Content":"No, 28 days"})");
   eventsToTheEnd(2);
   EXPECT_THAT(noted("arguments"), HasSubstr("--resume "));
-  EXPECT_EQ(noted("prompt"), "No, 28 days");
+  EXPECT_THAT(noted("prompt"), StartsWith("No, 28 days"));
 
   fakes::need(files::replace(machine.home() / "forgotten", ""));
   service.send("message", R"({"Content":"Go on"})");
@@ -101,7 +101,7 @@ TEST_F(ProjectRunsTest, GoOnWithTheAgentsSessionOrWhatWasSaid) {
   EXPECT_THAT(
       noted("prompt"),
       AllOf(StartsWith("Conversation so far:\n\nUser: Add it\n\nUser: No, 28 days\n\nAssistant: 14 days as asked"),
-            EndsWith("\n\nUser: Go on")));
+            HasSubstr("\n\nUser: Go on\n\n(")));
   agents::RunRegistry next;  // of the next process
   agents::restoreCodeAgentRuns(*bridge.config(), next);
   EXPECT_THAT(next.list().at(0).answer, HasSubstr("14 days as asked"));

@@ -153,11 +153,9 @@ std::string refusalIn(std::string_view error) {
 
 std::string messageOf(std::string_view error) {
   auto refusal = refusalIn(error);
-  return sanitizeAgentText(refusal.empty() ? error : refusal);
-}
-
-std::string_view codeOf(const CodexTurnEntry::Failure& error) {
-  return isRefusal(error) ? runtime::refusedByModel : "provider";
+  bool isSignedOut = error.find("401 Unauthorized") != error.npos;
+  return (isSignedOut ? "Codex authentication is required: " : "") +
+         sanitizeAgentText(refusal.empty() ? error : refusal);
 }
 
 template <class Parameters>
@@ -289,7 +287,8 @@ void CodexTurn::onError(const json::Raw& parameters) {
   auto trouble = parametersOf<TurnTrouble>(parameters);
   thought_.clear();  // it begins again, or is of no use any more
   if (!trouble.willRetry) {
-    return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}), codeOf(trouble.error));
+    return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}),
+                     isRefusal(trouble.error) ? runtime::refusedByModel : "provider");
   }
   {
     std::lock_guard lock(mutex_);
