@@ -108,11 +108,8 @@ async function sync() {
   $('sync').classList.remove('busy');
 }
 
-// As soon as the service can be reached again.
-const retry = () => state.sync_error && !state.sign_in_expired && syncNow().catch(() => {});
-setInterval(retry, 30_000);
-addEventListener('online', retry);
-addEventListener('offline', () => syncNow().catch(() => {})); // which tells what still works
+// What works has changed. Else the bridge itself finds out when the service is there again.
+for (const event of ['online', 'offline']) addEventListener(event, () => syncNow().catch(() => {}));
 
 // --- Input ----------------------------------------------------------------------------------------
 
