@@ -7,6 +7,8 @@ namespace pelora {
 
 namespace {
 
+constexpr auto longestWait = 50s;  // for a service that is asked too often; agents give up a call after a minute
+
 thread_local const CloudSession* asker = nullptr;  // see SignedInAs
 
 // A service that talks JSON never begins like this.
@@ -85,7 +87,15 @@ http::ClientRequest CloudSession::post(std::string_view path, std::string body, 
 }
 
 Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
+  const auto end = std::min(Clock::now() + longestWait, context.deadline().value_or(Clock::time_point::max()));
   auto response = TRY(http::fetch(context, request));
+  while (response.status == 429) {
+    auto told = text::toNumber<std::uint32_t>(response.headers.get("Retry-After"));
+    auto pause = std::chrono::seconds(std::max(told.value_or(0), 1U));
+    if (!told || Clock::now() + pause >= end) break;
+    TRY(context.sleep(pause));
+    response = TRY(http::fetch(context, request));
+  }
   if (response.status == 401) TRY(checkReply(response));
   if (!response.succeeded()) response.body = withoutToken(std::move(response.body));
   return response;
@@ -152,6 +162,7 @@ Result<std::string> cloudPost(const Context& context, const CloudSession& sessio
   request.headers.set("Idempotency-Key", key.empty() ? newUUID() : key);
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
   auto response = TRY(session.fetch(context, request));
+  if (response.status == 429) return fail("{}", refusalText(response));  // nothing was done
   if (response.status >= 400) return fail(Error(refusalText(response), kindOfStatus(response.status)));
   auto answer = jsonOf(std::move(response));
   return answer ? answer : fail(errors::unavailable, "{}", answer.error().text());  // from a proxy

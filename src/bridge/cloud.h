@@ -31,7 +31,7 @@ struct CloudSession {
   http::ClientRequest post(std::string_view path, std::string body, Duration quietTime) const;  // `body` is JSON
 
   // Fails when the sign-in has expired; for all other answers see checkReply(). The text of a refusal may be
-  // logged and shown.
+  // logged and shown. After too many calls it waits as long as the service says, if that is less than a minute.
   Result<http::ClientResponse> fetch(const Context& context, const http::ClientRequest& request) const;
 
   // For what the service says in other ways: it may repeat the request, with its token.
@@ -75,7 +75,8 @@ std::string reasonOf(const http::ClientResponse& refusal);
 std::string refusalText(const http::ClientResponse& refusal);
 
 // These give the JSON that the service answers; an empty answer is an error. A refusal of what was posted reads
-// "HTTP 409: reason" and has the kinds of remoteHostRequest(); errors::unavailable when a proxy has answered.
+// "HTTP 409: reason" and has the kinds of remoteHostRequest(); errors::unavailable when a proxy has answered, and
+// errors::other with 429, as nothing was done.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration quietTime = 15s);
 // With one `key` the service does once what it is asked, however often; empty: a new one.

@@ -71,8 +71,12 @@ class SignMender {
 
   void text(MD_TEXTTYPE type, std::string_view text) {
     auto offset = placeIn(source_, text);
-    if (offset) mendDate(*offset, text);
-    if (!offset || type != MD_TEXT_NORMAL) return;
+    if (!offset) return;
+    auto lineEnd = source_.substr(read_, *offset - read_).rfind('\n');
+    if (lineEnd != source_.npos) lineBegin_ = read_ + lineEnd + 1;
+    read_ = *offset;
+    mendDate(*offset, text);
+    if (type != MD_TEXT_NORMAL) return;
     if (!begin_) begin_ = offset;
     if (!address_.ends_with(text)) escapeTildes(*offset, *offset + text.size());
     mendTable(*offset, text);
@@ -85,9 +89,7 @@ class SignMender {
         month(
             "^(?:Jan(?:uary?)?|Jänner|Feb(?:ruary?)?|März?|Mrz|March|Apr(?:il)?|Mai|May|Jun[ei]?|Jul[iy]?|"
             "Aug(?:ust)?|Sept?(?:ember)?|O[ck]t(?:ober)?|Nov(?:ember)?|De[cz](?:ember)?)\\b");
-    auto line = source_.substr(0, offset);
-    line.remove_prefix(line.rfind('\n') + 1);
-    re2::StringPiece before(line.data(), line.size());
+    re2::StringPiece before(source_.data() + lineBegin_, offset - lineBegin_);
     int number = 0;
     if (!RE2::Consume(&before, item, &number)) return;
     bool isDate = before.empty() && number != lastItem_ + 1 && RE2::PartialMatch(text, month);
@@ -98,7 +100,7 @@ class SignMender {
 
   // Readers take "~5 (~6)" for struck text. Only "~~" is meant so.
   void escapeTildes(std::size_t begin, std::size_t end) {
-    for (auto i = source_.find('~', begin); i < end; i = source_.find('~', i + 1)) {
+    for (auto i = begin; (i = source_.substr(0, end).find('~', i)) != source_.npos; ++i) {
       bool isLone = source_.substr(i + 1, 1) != "~" && (i == 0 || (source_[i - 1] != '~' && source_[i - 1] != '\\'));
       if (isLone) edits_.push_back({i, 0, "\\"});
     }
@@ -107,10 +109,9 @@ class SignMender {
   // A table begins behind a blank line, with enough "-" below its head. Else it is a paragraph full of bars.
   void mendTable(std::size_t offset, std::string_view text) {
     static const RE2 rule("\\|?(?:\\s*:?-+:?\\s*\\|)+(?:\\s*:?-+:?)?\\s*");
-    auto ruleLine = source_.rfind('\n', offset) + 1;
-    if (*begin_ >= ruleLine || !RE2::FullMatch(text, rule)) return;
-    auto head = ruleLine < 2 ? 0 : source_.rfind('\n', ruleLine - 2) + 1;
-    if (source_.substr(head, ruleLine - head).find('|') == source_.npos) return;
+    if (*begin_ >= lineBegin_ || !RE2::FullMatch(text, rule)) return;
+    auto head = lineBegin_ < 2 ? 0 : source_.rfind('\n', lineBegin_ - 2) + 1;
+    if (source_.substr(head, lineBegin_ - head).find('|') == source_.npos) return;
     if (*begin_ < head) {
       auto indentation = source_.find_first_not_of("> \t", head) - head;
       edits_.push_back({head, 0, source_.substr(head, indentation)});
@@ -122,7 +123,8 @@ class SignMender {
   }
 
   std::string_view source_;
-  std::string address_;  // of the link that is open
+  std::size_t read_ = 0, lineBegin_ = 0;  // how far the texts have come, and where that line begins
+  std::string address_;                   // of the link that is open
   std::vector<Edit> edits_;
   std::optional<std::size_t> begin_;  // of the paragraph
   int lastItem_ = 0;                  // the number of a list's last item

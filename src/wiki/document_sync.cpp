@@ -18,26 +18,6 @@ struct CloudSpace {
   }
 };
 
-// Fails when hardly anything arrives any more: a service that sends a byte now and then would hold up all later passes.
-class Pace {
- public:
-  Result<> count(std::size_t bytes) {
-    bytes_ += bytes;
-    if (Clock::now() - since_ < span) return {};
-    if (bytes_ < fewest) return fail(errors::timedOut, "the list comes too slowly");
-    since_ = Clock::now();
-    bytes_ = bytes;
-    return {};
-  }
-
- private:
-  static constexpr auto span = 10s;
-  static constexpr std::size_t fewest = 1000;
-
-  Clock::time_point since_ = Clock::now();
-  std::size_t bytes_ = 0;
-};
-
 // Hands out the items of a list of the service's while they arrive. Gives the list's tag, if it has one; nothing when
 // that is `known`, as it has no other items then.
 Result<std::optional<std::string>> readList(const Context& context, const CloudSession& session, std::string_view path,
@@ -47,14 +27,19 @@ Result<std::optional<std::string>> readList(const Context& context, const CloudS
   constexpr std::size_t longestRefusal = 16 << 10;  // the body of an error is no list
   std::string refusal;
   bool refused = false;
-  std::optional<Pace> pace;
+  Clock::time_point since;
+  std::size_t received = 0;
   auto head = [&](const http::ClientResponse& response) -> Result<> {
     refused = !checkReply(response);
-    pace.emplace();
+    since = Clock::now();
     return {};
   };
   auto piece = [&](std::string_view bytes) -> Result<> {
-    TRY(pace->count(bytes.size()));
+    received += bytes.size();
+    if (Clock::now() - since >= 10s) {  // a byte now and then would hold up all later passes
+      if (received < 1000) return fail(errors::timedOut, "the list comes too slowly");
+      since = Clock::now(), received = bytes.size();
+    }
     if (!refused) return items.feed(bytes);
     refusal += bytes.substr(0, longestRefusal - refusal.size());
     return {};

@@ -107,13 +107,10 @@ class TextSearch {
     last_ = last.value_or(0);
     isLarge_ = last_ > mostRanked;
     Rows rows;
-    constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE service = ? AND tenant_id = ?
-                                                 AND user_id = ? AND archived = 0 AND 0 = ? LIMIT ?)",
-                               inSpace = R"(SELECT row_id FROM documents WHERE service = ? AND tenant_id = ?
-                                              AND user_id = ? AND archived = 0 AND space_id = ? LIMIT ?)";
-    TRY(read({spaceID_ == 0 ? everywhere : inSpace,
-              {account_.service, account_.tenantID, account_.userID, spaceID_, mostRanked + 1}},
-             into(rows, numberOf(0))));
+    TRY(read({visible(), {account_.service, account_.tenantID, account_.userID, spaceID_}}, [&](const Row& row) {
+      rows.push_back(row.number(0));
+      return std::int64_t(rows.size()) <= mostRanked;
+    }));
     bool areFew = std::int64_t(rows.size()) <= mostRanked;
     open_.assign(std::size_t(last_) + 1, !areFew);
     if (!areFew) return {};
@@ -122,6 +119,14 @@ class TextSearch {
     last_ = rows.empty() ? 0 : std::min(*end, last_);
     for (auto row : rows) setOpen(row, true);
     return {};
+  }
+
+  // The last changed ones first. Each has an index for this order.
+  std::string_view visible() const {
+    return spaceID_ == 0 ? R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3
+                                AND archived = 0 AND ?4 = 0 ORDER BY updated_at DESC)"
+                         : R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3
+                                AND archived = 0 AND space_id = ?4 ORDER BY updated_at DESC)";
   }
 
   bool isOpen(std::int64_t row) const { return std::size_t(row) < open_.size() && open_[std::size_t(row)]; }
@@ -338,16 +343,9 @@ class TextSearch {
   Result<Rows> newestOf(const Rows& rows) {
     static const std::string fewByTime = inOrder + " ORDER BY updated_at DESC";
     if (rows.size() <= mostLookedUp) return takeVisible(fewByTime, {json::encode(rows)});
-    // Each has an index for this order.
-    constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
-                                                 AND user_id = ?3 AND archived = 0 AND ?4 = 0
-                                               ORDER BY updated_at DESC)",
-                               inSpace = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
-                                              AND user_id = ?3 AND archived = 0 AND space_id = ?4
-                                            ORDER BY updated_at DESC)";
     std::vector<bool> wanted(open_.size());
     for (auto row : rows) wanted[std::size_t(row)] = true;
-    return takeVisible(spaceID_ == 0 ? everywhere : inSpace, {},
+    return takeVisible(visible(), {},
                        [&](std::int64_t row) { return std::size_t(row) < wanted.size() && wanted[std::size_t(row)]; });
   }
 
@@ -368,8 +366,15 @@ class TextSearch {
   Result<> showPlaces(std::vector<DocRow>& hits, const Rows& rows, const std::string& ranking) {
     if (rows.empty()) return {};
     static const std::string places = "SELECT rowid, snippet(documents_fts, 1, '', '', '…', 32) " + amongRows;
+    // A manual takes as long as a hundred pages, so only the first one is looked through. Its number of words is long.
+    constexpr std::string_view quick = R"(
+        SELECT value FROM (SELECT value, length(sz) > 3 AS isLong, sum(length(sz) > 3) OVER (ORDER BY key) AS longOnes
+                           FROM json_each(?) JOIN documents_fts_docsize s ON s.id = value)
+        WHERE NOT isLong OR longOnes = 1)";
+    Rows shown;
+    TRY(read({quick, {json::encode(rows)}}, into(shown, numberOf(0))));
     auto [first, last] = std::minmax_element(rows.begin(), rows.end());
-    return read({places, {ranking, *first, *last, json::encode(rows)}}, [&](const Row& row) {
+    return read({places, {ranking, *first, *last, json::encode(shown)}}, [&](const Row& row) {
       auto hit = std::find(rows.begin(), rows.end(), row.number(0)) - rows.begin();
       if (!text::isBlank(row.view(1))) hits[std::size_t(hit)].snippet = snippetOf(row.view(1), "");
       return true;

@@ -267,18 +267,9 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   return textResult({std::move(text)}, {std::move(forPrograms)});
 }
 
-// The parser may take time with the square of a paragraph's length.
 Result<> checkLength(std::string_view markdown) {
-  constexpr std::size_t longest = 2 << 20, longestParagraph = 100'000;
-  if (markdown.size() > longest) return fail("the text is longer than {} bytes", longest);
-  std::size_t paragraph = 0;
-  while (!markdown.empty()) {
-    auto line = markdown.substr(0, markdown.find('\n'));
-    paragraph = line.find_first_not_of(" \t\r") == line.npos ? 0 : paragraph + line.size();
-    if (paragraph > longestParagraph) return fail("more than {} bytes without a blank line", longestParagraph);
-    markdown.remove_prefix(std::min(line.size() + 1, markdown.size()));
-  }
-  return {};
+  constexpr std::size_t longest = 2 << 20;  // takes seconds to read
+  return markdown.size() <= longest ? Result<>() : fail("the text is longer than {} bytes", longest);
 }
 
 struct Proposing {
@@ -346,6 +337,7 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   if (id == 0) return fail("id is required");
   if (!markdown && (!title || !replaced.empty())) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
+  if (markdown) TRY_IN("markdown", checkLength(*markdown));
   if (!replaced.empty()) {
     auto before = markup::editorToMarkdown(TRY(wiki.read(context, id)).body);
     version = versionOf(before);
@@ -353,7 +345,6 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   } else if (title && text::isBlank(markdown.value_or(""))) {
     markdown.reset();  // some models fill in what they leave out
   }
-  if (markdown) TRY_IN("markdown", checkLength(*markdown));
   if (markdown && replaced.empty()) {
     auto head = takeHead(*markdown);
     if (!head.part.empty()) {

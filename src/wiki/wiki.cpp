@@ -18,6 +18,7 @@ struct State {
   std::string configFile;   // where the latter is switched on
   std::string configFault;  // what is wrong with that file
   bool syncing = false;     // also until the first pass has run
+  bool isArriving = false;  // some documents have never been here
   std::string preparing;    // what of the search isn't ready: "words", "meanings" or nothing
   std::string copyFault;
   bool signInExpired = false;   // is the reason of that
@@ -30,6 +31,7 @@ struct State {
     json("config_file", configFile);
     json("config_error", configFault);
     json("syncing", syncing);
+    json("arriving", isArriving);
     json("preparing", preparing);
     json("sync_error", copyFault);
     json("sign_in_expired", signInExpired);
@@ -44,12 +46,14 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   auto failure = wiki.lastFailure();
   auto hasWords = wiki.isSearchable(request.context);
   orLog(request.context, "search index", hasWords);
+  auto copy = copyOf(bridge.database(), request.context, accountOf(*config)).value_or(std::nullopt);
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
               .account = config->signedIn() ? nameOf(accountOf(*config)) : "",
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
+              .isArriving = config->signedIn() && !(copy && copy->isComplete),
               .preparing = hasWords == false                  ? "words"
                            : wiki.embeddings().isRefreshing() ? "meanings"
                                                               : "",

@@ -626,6 +626,8 @@ const tests = {
     const seen = () => main.document.body.innerText.replace(/\s+/g, ' ');
     const cases = [
       [{}, 'Up to date'],
+      [{ syncing: true, arriving: true }, 'Not all documents are here yet'],
+      [{ syncing: false, arriving: false }, 'Up to date'],
       [{ sync_error: '127.0.0.1:44203: connection refused' }, 'Offline. You can still read everything'],
       [{ sync_error: 'the sign-in has expired', sign_in_expired: true }, 'Sign in again'],
       [{ sync_error: 'HTTP 500: database down' }, "The service can't answer at the moment."],

@@ -205,8 +205,22 @@ TEST_F(DocumentWrites, WhatWasNotAnsweredIsAskedAgainWithTheSameKey) {
   }
   EXPECT_EQ(keys[0], keys[2]) << "of one draft the same words are one document";
   EXPECT_EQ(std::set(keys.begin(), keys.end()).size(), 4);
-  cloud.replace(std::string(product::cloud::documents), fakes::answers(403, R"({"error":"not here"})"));
-  EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}), "error: HTTP 403: not here");
+  for (int status : {403, 429}) {
+    cloud.replace(std::string(product::cloud::documents), fakes::answers(status, R"({"error":"no"})"));
+    EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}),
+              fmt::format("error: HTTP {}: no", status));
+  }
+}
+
+TEST_F(DocumentWrites, WhoWritesTooOftenWaits) {
+  read();
+  std::atomic<int> calls = 0;
+  cloud.replace("/document/1", [&](http::Request&, http::ResponseWriter& reply) {
+    reply.headers().set("Retry-After", calls < 2 ? "0" : "90");
+    http::writeJSONText(reply, ++calls == 1 ? 429 : 200, R"({"ID":1,"Body":"The release is on Friday."})");
+  });
+  EXPECT_EQ(write("Monday."), done);
+  EXPECT_EQ(calls, 3);
 }
 
 TEST_F(DocumentWrites, AChangeThatWasNotAnsweredMayBeThere) {

@@ -127,15 +127,17 @@ TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
 
 TEST_F(WikiTest, ShowsThePlaceThatMatched) {
   std::string filler;
-  for (int i = 0; i < 300; ++i) filler += "Nothing to see here.\n";
+  for (int i = 0; i < 5'000; ++i) filler += "Nothing to see here.\n";
   auto empty = page(2, "Harbour");
   empty.summary = "Where ships\nsleep";
-  sync({page(1, "Travel", filler + "The ferry leaves from the old\n\nharbour at nine.\n" + filler), empty});
+  auto manual = filler + "The ferry leaves from the old\n\nharbour at nine.\n" + filler;
+  sync({page(1, "Travel", manual), empty, page(3, "Travelling", manual + filler)});
   auto hits = *wiki.search(context, "harbour", 0);
-  ASSERT_EQ(idsOf(hits), (Ids{2, 1}));
+  ASSERT_EQ(idsOf(hits), (Ids{2, 1, 3}));
   EXPECT_EQ(hits[0].snippet, "Where ships sleep");
   EXPECT_NE(hits[1].snippet.find("from the old harbour at nine."), std::string::npos) << hits[1].snippet;
   EXPECT_LT(hits[1].snippet.size(), 300u);
+  EXPECT_EQ(hits[2].snippet.find("harbour"), std::string::npos) << "a second manual takes too long";
 }
 
 // Comparing all hits takes too long where there are thousands.

@@ -158,9 +158,11 @@ TEST_F(Sync, TheRouteTellsBothCounts) {
 TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
   auto state = [&] { return json::Value::parse(fakes::call(wiki.room(), "GET", "/wiki/state").body); };
   EXPECT_EQ(state()["syncing"], true);  // the first pass is still to come
+  EXPECT_EQ(state()["arriving"], true);
   EXPECT_TRUE(wiki.pass(context).documents);
   auto before = state();
   EXPECT_EQ(before["syncing"], false);
+  EXPECT_EQ(before["arriving"], false);
   EXPECT_EQ(before["sync_error"], "");
   EXPECT_EQ(before["sign_in_expired"], false);
 

@@ -92,8 +92,11 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
 }
 
 TEST_F(Tools, AWordIsReplacedWithoutWritingAllOfTheDocument) {
+  std::string rest = "\n\n";  // a page that came from another wiki in one paragraph, with its pictures
+  for (int i = 0; i < 30'000; ++i) rest += "\\*a ";
+  rest += std::string(2 << 20, 'x') + '\n';
   cloud.setDocuments(
-      {{.id = 1, .title = "Manual", .body = "Users wait 10\u00A0s.\n\n| Users |\n| --- |\n| C:\\1 |\n"}});
+      {{.id = 1, .title = "Manual", .body = "Users wait 10\u00A0s.\n\n| Users |\n| --- |\n| C:\\1 |" + rest}});
   ASSERT_EQ(syncDocuments(*bridge, context), 1);
   auto write = [&](const char* replaced, const char* text, bool isEverywhere = false) {
     return tool("pelora_update_document",
@@ -105,7 +108,7 @@ TEST_F(Tools, AWordIsReplacedWithoutWritingAllOfTheDocument) {
   EXPECT_THAT(write("Users", "People", true), StartsWith("Document 1 updated."));
   EXPECT_THAT(write("wait 10 s", "wait"), StartsWith("Document 1 updated."));
   EXPECT_THAT(write("C:\\1", "D:\\1"), StartsWith("Document 1 updated."));
-  EXPECT_EQ(document(1)["body"], "People wait.\n\n| People |\n| --- |\n| D:\\1 |\n");
+  EXPECT_EQ(document(1)["body"], "People wait.\n\n| People |\n| --- |\n| D:\\1 |" + rest);
 }
 
 TEST_F(Tools, TheNextPartIsOfTheTextThatWasBegun) {
@@ -168,9 +171,6 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
       {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
-      {"propose_edit",
-       {{"op", "insert"}, {"content_markdown", std::string(200'000, 'x')}},
-       "content_markdown: more than 100000 bytes without a blank line"},
       {"pelora_create_document",
        {{"title", "x"}, {"markdown", std::string(3 << 20, '\n')}},
        "markdown: the text is longer than 2097152 bytes"},

@@ -16,7 +16,6 @@ invoke('has_quick_capture_shortcut').then((isThere) => ($('capture').hidden = !i
 
 let state = { trouble: '' };
 let isEmpty = true; // nothing of the wiki has been seen yet
-let isFirst = false; // it is only just being copied to this computer
 
 const settingsFile = /\/.*\/config\.json/;
 function failing(reason) {
@@ -37,14 +36,15 @@ function condition() {
     const isOffline = reason.startsWith("Can't reach") && !isEmpty;
     return isOffline ? ['busy', 'Offline. You can still read everything'] : ['bad', reason];
   }
+  if (state.arriving) return ['busy', 'Not all documents are here yet'];
   if (state.syncing) return ['busy', 'Updating'];
   return state.preparing ? ['busy', preparations[state.preparing]] : ['good', 'Up to date'];
 }
 
 // What the list says of the last changed documents, and where there are none.
 function recent() {
-  if (isFirst) return ['Getting your documents', 'You can read them as they come.'];
   if (!isEmpty) return ['Recently updated', 'There are none in this space.'];
+  if (state.syncing) return ['Getting your documents', 'You can read them as they come.'];
   if (state.sync_error) return ['No documents yet', 'They come as soon as the service answers.'];
   return ['No documents yet', 'Write the first one: Ctrl N'];
 }
@@ -74,7 +74,7 @@ function showTrouble() {
 
 // Nothing of the last wiki stays on the screen.
 function beginAnew() {
-  [isEmpty, isFirst] = [true, false];
+  isEmpty = true;
   for (const subject of ['saved', 'discarded']) notice(subject);
   notice('left', draftID() ? 'Another workspace is open now. What you were writing waits in the one before.' : '');
   visit('/', { instead: true });
@@ -90,7 +90,6 @@ async function show(told) {
   updateSheet(told);
   if (told.signed_in) {
     isEmpty &&= !(await askTool('pelora_list_recent', { limit: 1 })).length;
-    isFirst = told.syncing && (isFirst || isEmpty);
     await refreshList(...recent());
     await refreshPage();
   }
@@ -109,11 +108,8 @@ async function sync() {
   $('sync').classList.remove('busy');
 }
 
-// As soon as the service can be reached again.
-const retry = () => state.sync_error && !state.sign_in_expired && syncNow().catch(() => {});
-setInterval(retry, 30_000);
-addEventListener('online', retry);
-addEventListener('offline', () => syncNow().catch(() => {})); // which tells what still works
+// What works has changed. Else the bridge itself finds out when the service is there again.
+for (const event of ['online', 'offline']) addEventListener(event, () => syncNow().catch(() => {}));
 
 // --- Input ----------------------------------------------------------------------------------------
 

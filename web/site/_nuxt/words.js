@@ -8,7 +8,6 @@ const meanings = [
   [/doesn't tell \d+ documents/, 'Many documents are missing at the service. They stay here for now.'],
   [/HTTP 403/, "You aren't allowed to do this."],
   [/HTTP 413|longer than \d+ bytes/, 'The text is too long for one document.'],
-  [/without a blank line/, 'A part of the text is too long. Put a blank line into it.'],
   [/not found in local cache/, "It isn't on this computer. It may have been removed, or not have arrived yet."],
   [/HTTP (5|429)/, "The service can't answer at the moment."],
   [/HTTP \d/, "The service didn't understand what Pelora asked."],
