@@ -124,55 +124,66 @@ Finished listIgnored(const Context& context, const fs::path& folder) {
   return gitRun(context, folder, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
 }
 
-// The other files of the checkout, with their sizes. Adds to `missing` the folders that have too many.
-using SizedFiles = std::vector<std::pair<std::uintmax_t, fs::path>>;
-SizedFiles otherFilesOf(const PackageFolders& users, std::vector<fs::path>& missing) {
+// The other files of the checkout, the smallest first. A folder in an ignored one comes whole or not at all, as tools
+// take their packages for whole. Adds to `missing` what is too large.
+std::vector<fs::path> otherFilesOf(const PackageFolders& users, std::vector<fs::path>& missing) {
   constexpr std::size_t most = 10'000;
-  auto paths = users.others;
-  SizedFiles files;
+  constexpr std::uintmax_t mostBytes = 50 << 20;
+  struct Part {
+    fs::path path;
+    std::uintmax_t bytes = 0;
+    std::vector<fs::path> files = {};
+  };
+  std::vector<Part> parts;
+  std::vector<std::pair<fs::path, std::size_t>> paths;  // with their parts
+  auto add = [&](const fs::path& path, std::optional<std::size_t> part) {
+    if (!part) parts.push_back({path});
+    paths.emplace_back(path, part.value_or(parts.size() - 1));
+  };
+  for (const auto& path : users.others) add(path, {});
   std::error_code failed;
   for (std::size_t i = 0; i < paths.size(); ++i) {
-    const auto path = paths[i];
+    const auto [path, part] = paths[i];
     const fs::directory_entry original(users.checkout / path, failed);
     // What a link leads to is the user's alone, and so is the history of another repository.
     if (original.is_symlink(failed) || path.filename() == ".git") continue;
-    if (original.is_regular_file(failed)) files.emplace_back(original.file_size(failed), path);
+    if (original.is_regular_file(failed)) {
+      parts[part].bytes += original.file_size(failed);
+      parts[part].files.push_back(path);
+    }
     bool isOfTools = text::isOneOf(path.filename().native(), dependencyFolders) ||
                      text::isOneOf(path.filename().native(), madeByTools);
     if (isOfTools || !original.is_directory(failed)) continue;
     const auto known = paths.size();
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && paths.size() < most; entry.increment(failed)) {
-      paths.push_back(path / entry->path().filename());
+      add(path / entry->path().filename(), i < users.others.size() ? std::optional<std::size_t>() : part);
     }
     if (entry == end) continue;
     paths.resize(known);
-    missing.push_back(path);
+    parts[part].bytes += mostBytes + 1;
+  }
+  std::ranges::sort(parts, {}, &Part::bytes);
+  std::vector<fs::path> files;
+  std::uintmax_t bytes = 0;
+  for (auto& part : parts) {
+    if ((bytes += part.bytes) > mostBytes) part.files = {}, missing.push_back(part.path);
+    files.insert(files.end(), part.files.begin(), part.files.end());
   }
   return files;
 }
 
-// Copies files such as ".env" or "data/sample.csv", without which many projects don't run, the smallest first. Returns
-// what is too large.
+// Copies files such as ".env" or "data/sample.csv", without which many projects don't run. Returns what is too large.
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
-  constexpr std::uintmax_t mostBytes = 50 << 20;
   std::vector<fs::path> missing;
   std::vector<std::string> secrets;
-  auto files = otherFilesOf(users, missing);
-  std::sort(files.begin(), files.end());
-  std::vector<fs::path> paths;
-  for (const auto& [size, path] : files) paths.push_back(path);
+  const auto files = otherFilesOf(users, missing);
   // The worktree's branch may ignore fewer files, and would commit the others.
-  const auto ignored = ignoredAmong(context, worktree, paths);
-  std::uintmax_t bytes = 0;
+  const auto ignored = ignoredAmong(context, worktree, files);
   std::error_code failed;
-  for (const auto& [size, path] : files) {
+  for (const auto& path : files) {
     const auto original = users.checkout / path, own = worktree / path;
     if (!ignored.contains(path) || isThere(own) || leadsOut(worktree, path.parent_path())) continue;
-    if ((bytes += size) > mostBytes) {
-      missing.push_back(path);
-      continue;
-    }
     // What tools have made for the checkout, such as a Makefile, would build that instead of the worktree.
     bool isOfTool = files::read(original).value_or("").find(users.checkout.native()) != std::string::npos;
     if (isOfTool && !path.filename().native().starts_with(".env")) continue;
@@ -363,6 +374,12 @@ InstallCommand installCommandFor(const Context& context, const fs::path& source,
   auto line = commandIn(project);
   if (!line.empty() || project == worktree) return {std::move(line), std::move(project)};
   return {commandIn(worktree), worktree};
+}
+
+ShellOutcome install(const Context& context, const InstallCommand& command) {
+  const std::string_view line = command.line;
+  const auto program = text::split(line.substr(line.starts_with('(')), " ").front();
+  return runShellCommand(context, command.folder, fmt::format("command -v {} >/dev/null || exit 0\n{}", program, line));
 }
 
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base) {

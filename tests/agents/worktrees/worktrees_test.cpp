@@ -116,6 +116,8 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"web/.env.local", "A=1", true},
                         {"data/raw/sample.csv", "1,2\n", true},
                         {"data/all.csv", std::string(51 << 20, '1'), false},
+                        {"data/cache/package/whole", "a tool would believe it", false},
+                        {"data/cache/package/large", std::string(51 << 20, '1'), false},
                         {"Makefile", "all:\n\tmake -C " + user.repository.string(), false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
@@ -124,7 +126,7 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   fs::create_directory_symlink(user.home(), user.repository / "data/linked");
   const auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-1")));
   EXPECT_THAT(copyIgnoredDeps(user.patience, ignoredDepsOf(user.patience, user.repository), worktree),
-              testing::ElementsAre("data/all.csv"));
+              testing::UnorderedElementsAre("data/all.csv", "data/cache"));
   for (const auto& [file, content, comes] : cases) {
     EXPECT_EQ(user.read(worktree / file), comes ? content : "(none)") << file;
   }
@@ -252,6 +254,7 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod vendor");
   user.write(worktree / "package.json", "{}");
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "npm install");
+  EXPECT_TRUE(install(user.patience, {"no-such-program fetch", worktree}).ok) << "the agent may know where it is";
 }
 
 // Systems refuse to install into their own Python.
@@ -264,8 +267,7 @@ TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
   auto worktree = setUp(user.order("run-1"));
   auto install = [&](const fs::path& file, const std::string& content) {
     user.write(worktree / file, content);
-    auto [line, folder] = installCommandFor(user.patience, user.repository, worktree);
-    return runShellCommand(user.patience, folder, line).output;
+    return agents::install(user.patience, installCommandFor(user.patience, user.repository, worktree)).output;
   };
   EXPECT_EQ(install("pyproject.toml", "[tool.ruff]"), "");
   EXPECT_EQ(install("pyproject.toml", "[project]"), ".venv/bin/pip install -e .[dev,test]\n");
