@@ -29,6 +29,10 @@ constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder,
 constexpr std::array madeByTools = {"build",       "dist",   "out",     "coverage", "__pycache__", ".pytest_cache",
                                     ".mypy_cache", ".cache", ".gradle", ".next",    ".nuxt",       ".ruff_cache",
                                     ".tox",        ".turbo", ".direnv", shellFolder};
+bool isMadeAgain(std::string_view name) {
+  return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
+}
+
 constexpr auto hidingFile = ".gitignore";
 constexpr std::string_view hidesAll = "*\n", hidesHalfMade = "# packages are being copied here\n*\n";
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
@@ -135,34 +139,39 @@ std::vector<fs::path> otherFilesOf(const PackageFolders& users, std::vector<fs::
     std::vector<fs::path> files = {};
   };
   std::vector<Part> parts;
+  std::vector<fs::path> served;
   std::vector<std::pair<fs::path, std::size_t>> paths;  // with their parts
-  auto add = [&](const fs::path& path, std::optional<std::size_t> part) {
-    if (!part) parts.push_back({path});
-    paths.emplace_back(path, part.value_or(parts.size() - 1));
-  };
-  for (const auto& path : users.others) add(path, {});
+  for (const auto& path : users.others) {
+    paths.emplace_back(path, parts.size());
+    parts.push_back({path});
+  }
   std::error_code failed;
   for (std::size_t i = 0; i < paths.size(); ++i) {
     const auto [path, part] = paths[i];
     const fs::directory_entry original(users.checkout / path, failed);
     // What a link leads to is the user's alone, and so is the history of another repository.
     if (original.is_symlink(failed) || path.filename() == ".git") continue;
+    if (original.is_socket(failed)) served.push_back(path.parent_path());
     if (original.is_regular_file(failed)) {
       parts[part].bytes += original.file_size(failed);
       parts[part].files.push_back(path);
     }
-    bool isOfTools = text::isOneOf(path.filename().native(), dependencyFolders) ||
-                     text::isOneOf(path.filename().native(), madeByTools);
-    if (isOfTools || !original.is_directory(failed)) continue;
+    if (isMadeAgain(path.filename().native()) || !original.is_directory(failed)) continue;
     const auto known = paths.size();
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && paths.size() < most; entry.increment(failed)) {
-      add(path / entry->path().filename(), i < users.others.size() ? std::optional<std::size_t>() : part);
+      const bool isPart = i < users.others.size();
+      paths.emplace_back(path / entry->path().filename(), isPart ? parts.size() : part);
+      if (isPart) parts.push_back({paths.back().first});
     }
     if (entry == end) continue;
     paths.resize(known);
     parts[part].bytes += mostBytes + 1;
   }
+  // The files of a running server, such as a database, are of no use without it. Programs find it in the checkout.
+  std::erase_if(parts, [&](const Part& part) {
+    return std::ranges::any_of(served, [&](const fs::path& folder) { return isWithin(part.path, folder); });
+  });
   std::ranges::sort(parts, {}, &Part::bytes);
   std::vector<fs::path> files;
   std::uintmax_t bytes = 0;
@@ -310,15 +319,11 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
   TRY(successOf(listed));
   // Ignored hooks were put there by an installation.
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
-  auto isMadeAgain = [&](std::string_view path) {
-    if (hooks.starts_with(path) || path.starts_with(hooks)) return true;
-    auto names = text::split(path, "/");
-    return std::any_of(names.begin(), names.end(), [](auto name) {
-      return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
-    });
-  };
   auto ignored = listedNames(listed.output);
-  std::erase_if(ignored, isMadeAgain);
+  std::erase_if(ignored, [&](std::string_view path) {
+    return hooks.starts_with(path) || path.starts_with(hooks) ||
+           std::ranges::any_of(text::split(path, "/"), isMadeAgain);
+  });
   return std::vector<fs::path>(ignored.begin(), ignored.end());
 }
 

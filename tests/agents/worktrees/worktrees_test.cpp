@@ -1,5 +1,7 @@
 #include "agents/worktrees/worktrees.h"
 
+#include <sys/stat.h>
+
 #include <thread>
 
 #include "agents/repositories/revisions.h"
@@ -118,9 +120,11 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"data/all.csv", std::string(51 << 20, '1'), false},
                         {"data/cache/package/whole", "a tool would believe it", false},
                         {"data/cache/package/large", std::string(51 << 20, '1'), false},
+                        {"data/database/table", "of a running server", false},
                         {"Makefile", "all:\n\tmake -C " + user.repository.string(), false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
+  ASSERT_EQ(::mknod((user.repository / "data/database/socket").c_str(), S_IFSOCK | 0600, 0), 0);
   user.write("app/code.o", "built");
   fs::last_write_time(user.repository / "code.o", fs::file_time_type::clock::now() - 1h);
   fs::create_directory_symlink(user.home(), user.repository / "data/linked");
