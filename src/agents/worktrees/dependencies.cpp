@@ -128,16 +128,17 @@ Finished listIgnored(const Context& context, const fs::path& folder) {
   return gitRun(context, folder, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
 }
 
-// The other files of the checkout, the smallest first. A folder in an ignored one comes whole or not at all, as tools
-// take their packages for whole. Adds to `missing` what is too large.
-std::vector<fs::path> otherFilesOf(const PackageFolders& users, std::vector<fs::path>& missing) {
+// A file or folder that comes along whole or not at all, as tools take their packages for whole.
+struct Part {
+  fs::path path;
+  std::uintmax_t bytes = 0;
+  std::vector<fs::path> files = {};
+};
+constexpr std::uintmax_t mostBytes = 50 << 20;  // of all parts
+
+// What git ignores in the checkout, and of ignored folders each entry; the smallest first.
+std::vector<Part> otherPartsOf(const PackageFolders& users) {
   constexpr std::size_t most = 10'000;
-  constexpr std::uintmax_t mostBytes = 50 << 20;
-  struct Part {
-    fs::path path;
-    std::uintmax_t bytes = 0;
-    std::vector<fs::path> files = {};
-  };
   std::vector<Part> parts;
   std::vector<fs::path> served;
   std::vector<std::pair<fs::path, std::size_t>> paths;  // with their parts
@@ -173,20 +174,21 @@ std::vector<fs::path> otherFilesOf(const PackageFolders& users, std::vector<fs::
     return std::ranges::any_of(served, [&](const fs::path& folder) { return isWithin(part.path, folder); });
   });
   std::ranges::sort(parts, {}, &Part::bytes);
-  std::vector<fs::path> files;
-  std::uintmax_t bytes = 0;
-  for (auto& part : parts) {
-    if ((bytes += part.bytes) > mostBytes) part.files = {}, missing.push_back(part.path);
-    files.insert(files.end(), part.files.begin(), part.files.end());
-  }
-  return files;
+  return parts;
 }
 
 // Copies files such as ".env" or "data/sample.csv", without which many projects don't run. Returns what is too large.
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
-  std::vector<fs::path> missing;
+  std::vector<fs::path> files, missing;
   std::vector<std::string> secrets;
-  const auto files = otherFilesOf(users, missing);
+  std::uintmax_t bytes = 0;
+  for (const auto& part : otherPartsOf(users)) {
+    bytes += part.bytes;
+    if (bytes > mostBytes)
+      missing.push_back(part.path);
+    else
+      files.insert(files.end(), part.files.begin(), part.files.end());
+  }
   // The worktree's branch may ignore fewer files, and would commit the others.
   const auto ignored = ignoredAmong(context, worktree, files);
   std::error_code failed;
