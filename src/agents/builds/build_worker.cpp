@@ -230,7 +230,7 @@ std::optional<CommandOutcome> BuildWorker::prepare() {
   if (!run.isInContainer() && !manifestChangedOnBranch(context_, folder, start)) return {};
   auto command = installCommandFor(context_, run.workspace, folder);
   if (command.line.empty()) return {};
-  auto installed = runShellCommand(context_, command.folder, command.line);
+  auto installed = install(context_, command);
   hasInstalled_ = true;
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }

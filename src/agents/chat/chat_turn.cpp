@@ -95,7 +95,7 @@ Result<std::vector<fs::path>> ChatTurn::writePictures(bool resumed) {
   auto images = std::move(order_.request.images);  // they may be large
   if (resumed) std::erase_if(images, [](const ChatImage& image) { return image.historical; });
   if (images.empty()) return {};
-  pictures_.emplace(TRY(makeTurnFolder()));
+  pictures_.emplace(TRY(makeToolFolder(*ground_.bridge.config())));
   auto written = writeImages(pictures_->path(), images);
   if (!written) return fail(badImage, "could not prepare Codex image input: {}", written.error().text());
   ground_.bridge.diagf("cli_chat_images_ready conversation={} count={}", quote(order_.conversationID), images.size());

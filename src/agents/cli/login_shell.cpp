@@ -57,10 +57,13 @@ std::string askShell(const Context& context, const std::string& line, std::strin
   return said;
 }
 
+std::atomic<bool> hasAnswered = false;  // its start-up files don't hang
+
 Result<Variables> askVariables(const Context& context) {
   constexpr auto mark = "pelora-variables";
   // Some have Node.js set up only by its first call, as that takes long.
   auto variables = TRY(variablesIn(askShell(context, "node --version; " + tellVariables(mark), mark), mark));
+  hasAnswered = true;
   variables["PATH"] = behindBundledTools(variables["PATH"]);
   Environment::complete(variables);
   return variables;
@@ -101,7 +104,9 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
   std::error_code unreadable;
   auto place = shellQuoted(fs::weakly_canonical(folder, unreadable).string());  // as git tells where a checkout is
   auto line = tellVariables("elsewhere") + "cd " + place + "; " + prompt + tellVariables("here");
-  auto output = askShell(context.within(30s), line, "here");
+  const auto limit = context.within(hasAnswered ? 10min : 30s);  // direnv may first have to build the project's tools
+  auto output = askShell(limit, line, "here");
+  if (limit.ended()) return fail("it takes too long");
   auto elsewhere = TRY(variablesIn(output, "elsewhere"));
   auto here = TRY(variablesIn(output, "here"));
   return FolderVariables{std::move(elsewhere), std::move(here)};

@@ -177,10 +177,12 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   };
   // A helper has the sign-in read anew for each turn.
   auto file = facts.needsHelper ? fs::path() : signInFile(executable);
-  options.isOutdated = [signIn = files::ChangeCheck(file), proxy = std::string()]() mutable {
+  // Codex starts commands by its own file, which an update takes away.
+  options.isOutdated = [signIn = files::ChangeCheck(file), program = files::ChangeCheck(executable.program),
+                        proxy = std::string()]() mutable {
     auto now = Environment::ofThisProcess().get("https_proxy");
-    bool hasMoved = std::exchange(proxy, now) != now;
-    return signIn.changed() || hasMoved;
+    bool hasMoved = std::exchange(proxy, now) != now, isReplaced = program.changed();
+    return signIn.changed() || hasMoved || isReplaced;
   };
   return std::make_shared<AgentProvider>(std::move(options));
 }

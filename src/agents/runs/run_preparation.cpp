@@ -83,7 +83,7 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
   auto command = installCommandFor(context, run.workspace, run.worktreeDir);
   if (command.line.empty()) return {};
   report("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
-  auto installed = runShellCommand(context, command.folder, command.line);
+  auto installed = install(context, command);
   if (installed.ok) return {};
   return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }

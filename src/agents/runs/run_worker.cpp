@@ -86,7 +86,7 @@ Result<> RunWorker::takeTurn() {
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); },
                 .onContainerLeft = noteContainerOf(run_)};
   if (!inputs_->images.empty()) {
-    folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
+    folder.emplace(TRY_IN("prepare attached images", makeToolFolder(*bridge_.config())));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), inputs_->images));
   }
   if (!isAsk() && !run.isInContainer()) report(fmt::format("Running {} on the task", run.cli));

@@ -30,6 +30,10 @@ constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder,
 constexpr std::array madeByTools = {"build",       "dist",   "out",     "coverage", "__pycache__", ".pytest_cache",
                                     ".mypy_cache", ".cache", ".gradle", ".next",    ".nuxt",       ".ruff_cache",
                                     ".tox",        ".turbo", ".direnv", shellFolder};
+bool isMadeAgain(std::string_view name) {
+  return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
+}
+
 constexpr auto hidingFile = ".gitignore";
 constexpr std::string_view hidesAll = "*\n", hidesHalfMade = "# packages are being copied here\n*\n";
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
@@ -125,55 +129,73 @@ Finished listIgnored(const Context& context, const fs::path& folder) {
   return gitRun(context, folder, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
 }
 
-// The other files of the checkout, with their sizes. Adds to `missing` the folders that have too many.
-using SizedFiles = std::vector<std::pair<std::uintmax_t, fs::path>>;
-SizedFiles otherFilesOf(const PackageFolders& users, std::vector<fs::path>& missing) {
+// A file or folder that comes along whole or not at all, as tools take their packages for whole.
+struct Part {
+  fs::path path;
+  std::uintmax_t bytes = 0;
+  std::vector<fs::path> files = {};
+};
+constexpr std::uintmax_t mostBytes = 50 << 20;  // of all parts
+
+// What git ignores in the checkout, and of ignored folders each entry; the smallest first.
+std::vector<Part> otherPartsOf(const PackageFolders& users) {
   constexpr std::size_t most = 10'000;
-  auto paths = users.others;
-  SizedFiles files;
+  std::vector<Part> parts;
+  std::vector<fs::path> served;
+  std::vector<std::pair<fs::path, std::size_t>> paths;  // with their parts
+  for (const auto& path : users.others) {
+    paths.emplace_back(path, parts.size());
+    parts.push_back({path});
+  }
   std::error_code failed;
   for (std::size_t i = 0; i < paths.size(); ++i) {
-    const auto path = paths[i];
+    const auto [path, part] = paths[i];
     const fs::directory_entry original(users.checkout / path, failed);
     // What a link leads to is the user's alone, and so is the history of another repository.
     if (original.is_symlink(failed) || path.filename() == ".git") continue;
-    if (original.is_regular_file(failed)) files.emplace_back(original.file_size(failed), path);
-    bool isOfTools = text::isOneOf(path.filename().native(), dependencyFolders) ||
-                     text::isOneOf(path.filename().native(), madeByTools);
-    if (isOfTools || !original.is_directory(failed)) continue;
+    if (original.is_socket(failed)) served.push_back(path.parent_path());
+    if (original.is_regular_file(failed)) {
+      parts[part].bytes += original.file_size(failed);
+      parts[part].files.push_back(path);
+    }
+    if (isMadeAgain(path.filename().native()) || !original.is_directory(failed)) continue;
     const auto known = paths.size();
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && paths.size() < most; entry.increment(failed)) {
-      paths.push_back(path / entry->path().filename());
+      const bool isPart = i < users.others.size();
+      paths.emplace_back(path / entry->path().filename(), isPart ? parts.size() : part);
+      if (isPart) parts.push_back({paths.back().first});
     }
     if (entry == end) continue;
     paths.resize(known);
-    missing.push_back(path);
+    parts[part].bytes += mostBytes + 1;
   }
-  return files;
+  // The files of a running server, such as a database, are of no use without it. Programs find it in the checkout.
+  std::erase_if(parts, [&](const Part& part) {
+    return std::ranges::any_of(served, [&](const fs::path& folder) { return isWithin(part.path, folder); });
+  });
+  std::ranges::sort(parts, {}, &Part::bytes);
+  return parts;
 }
 
-// Copies files such as ".env" or "data/sample.csv", without which many projects don't run, the smallest first. Returns
-// what is too large.
+// Copies files such as ".env" or "data/sample.csv", without which many projects don't run. Returns what is too large.
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
-  constexpr std::uintmax_t mostBytes = 50 << 20;
-  std::vector<fs::path> missing;
+  std::vector<fs::path> files, missing;
   std::vector<std::string> secrets;
-  auto files = otherFilesOf(users, missing);
-  std::sort(files.begin(), files.end());
-  std::vector<fs::path> paths;
-  for (const auto& [size, path] : files) paths.push_back(path);
-  // The worktree's branch may ignore fewer files, and would commit the others.
-  const auto ignored = ignoredAmong(context, worktree, paths);
   std::uintmax_t bytes = 0;
+  for (const auto& part : otherPartsOf(users)) {
+    bytes += part.bytes;
+    if (bytes > mostBytes)
+      missing.push_back(part.path);
+    else
+      files.insert(files.end(), part.files.begin(), part.files.end());
+  }
+  // The worktree's branch may ignore fewer files, and would commit the others.
+  const auto ignored = ignoredAmong(context, worktree, files);
   std::error_code failed;
-  for (const auto& [size, path] : files) {
+  for (const auto& path : files) {
     const auto original = users.checkout / path, own = worktree / path;
     if (!ignored.contains(path) || isThere(own) || leadsOut(worktree, path.parent_path())) continue;
-    if ((bytes += size) > mostBytes) {
-      missing.push_back(path);
-      continue;
-    }
     // What tools have made for the checkout, such as a Makefile, would build that instead of the worktree.
     bool isOfTool = files::read(original).value_or("").find(users.checkout.native()) != std::string::npos;
     if (isOfTool && !path.filename().native().starts_with(".env")) continue;
@@ -300,15 +322,11 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
   TRY(successOf(listed));
   // Ignored hooks were put there by an installation.
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
-  auto isMadeAgain = [&](std::string_view path) {
-    if (hooks.starts_with(path) || path.starts_with(hooks)) return true;
-    auto names = text::split(path, "/");
-    return std::any_of(names.begin(), names.end(), [](auto name) {
-      return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
-    });
-  };
   auto ignored = listedNames(listed.output);
-  std::erase_if(ignored, isMadeAgain);
+  std::erase_if(ignored, [&](std::string_view path) {
+    return hooks.starts_with(path) || path.starts_with(hooks) ||
+           std::ranges::any_of(text::split(path, "/"), isMadeAgain);
+  });
   return std::vector<fs::path>(ignored.begin(), ignored.end());
 }
 
@@ -367,6 +385,12 @@ InstallCommand installCommandFor(const Context& context, const fs::path& source,
   auto line = commandIn(project);
   if (!line.empty() || project == worktree) return {std::move(line), std::move(project)};
   return {commandIn(worktree), worktree};
+}
+
+ShellOutcome install(const Context& context, const InstallCommand& command) {
+  const std::string_view line = command.line;
+  const auto program = text::split(line.substr(line.starts_with('(')), " ").front();
+  return runShellCommand(context, command.folder, fmt::format("command -v {} >/dev/null || exit 0\n{}", program, line));
 }
 
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base) {

@@ -60,6 +60,9 @@ struct InstallCommand {
 };
 InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree);
 
+// Does nothing without the program: who has it in containers or development shells only leaves that to the agent.
+ShellOutcome install(const Context& context, const InstallCommand& command);
+
 // Whether commits since the base, any revision, have changed the manifests of packages.
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base);
 

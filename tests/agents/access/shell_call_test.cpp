@@ -36,6 +36,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "env CI=1 npm test",
       "export CI=1; npm test",
       "timeout 60 npm test",
+      "nix develop .#web --command npm test",
       "cd app && npm test",
       "/bin/bash -lc 'npm test'",
       "npm pkg get version | tr -d '\"'",

@@ -5,6 +5,8 @@
 #include <future>
 
 #include "agents/machine.h"
+#include "agents/providers/provider_factories.h"
+#include "agents/turns/conversation_folders.h"
 #include "fakes/call.h"
 
 using testing::AllOf;
@@ -219,6 +221,21 @@ TEST_F(SetUpTest, OpensTheSignInOfTheAgent) {
 
 TEST_F(SetUpTest, EachAgentHasAProvider) {
   for (const auto& agent : allAgents()) fakes::need(providers.rebuild(patience, agent.name));
+}
+
+TEST_F(SetUpTest, AnUpdatedAgentTakesThePlaceOfTheRunningOne) {
+  // As Codex, whose answer to anything is that all is fine.
+  constexpr auto script = R"([ "$1" = --version ] && exec echo 1.2
+    case "$*" in *app-server*) echo {} > ~/running ;; *) exit 0 ;; esac
+    sed -nu 's/.*"id":\([0-9]*\).*/{{"id":\1,"result":{{}}}}/p')";
+  program("path/codex", fmt::format(script, "old"));
+  fakes::need(files::makeFolders(conversationFolders(*bridge->config())));
+  const auto provider = fakes::need(newManagedProvider(patience, "codex", launcher, builder, broker));
+  for (const auto* version : {"old", "new"}) {
+    program("path/codex", fmt::format(script, version));
+    fakes::need(provider->refreshCatalogue(patience));
+    EXPECT_EQ(files::read(home() / "running").value_or(""), std::string(version) + "\n");
+  }
 }
 
 TEST_F(SetUpTest, NoticesAnAgentThatWasInstalledByHand) {

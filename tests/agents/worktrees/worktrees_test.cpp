@@ -1,5 +1,7 @@
 #include "agents/worktrees/worktrees.h"
 
+#include <sys/stat.h>
+
 #include <thread>
 
 #include "agents/repositories/revisions.h"
@@ -116,15 +118,19 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"web/.env.local", "A=1", true},
                         {"data/raw/sample.csv", "1,2\n", true},
                         {"data/all.csv", std::string(51 << 20, '1'), false},
+                        {"data/cache/package/whole", "a tool would believe it", false},
+                        {"data/cache/package/large", std::string(51 << 20, '1'), false},
+                        {"data/database/table", "of a running server", false},
                         {"Makefile", "all:\n\tmake -C " + user.repository.string(), false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
+  ASSERT_EQ(::mknod((user.repository / "data/database/socket").c_str(), S_IFSOCK | 0600, 0), 0);
   user.write("app/code.o", "built");
   fs::last_write_time(user.repository / "code.o", fs::file_time_type::clock::now() - 1h);
   fs::create_directory_symlink(user.home(), user.repository / "data/linked");
   const auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-1")));
   EXPECT_THAT(copyIgnoredDeps(user.patience, ignoredDepsOf(user.patience, user.repository), worktree),
-              testing::ElementsAre("data/all.csv"));
+              testing::UnorderedElementsAre("data/all.csv", "data/cache"));
   for (const auto& [file, content, comes] : cases) {
     EXPECT_EQ(user.read(worktree / file), comes ? content : "(none)") << file;
   }
@@ -255,6 +261,7 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod vendor");
   user.write(worktree / "package.json", "{}");
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "npm install");
+  EXPECT_TRUE(install(user.patience, {"no-such-program fetch", worktree}).ok) << "the agent may know where it is";
 }
 
 // Systems refuse to install into their own Python.
@@ -267,8 +274,7 @@ TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
   auto worktree = setUp(user.order("run-1"));
   auto install = [&](const fs::path& file, const std::string& content) {
     user.write(worktree / file, content);
-    auto [line, folder] = installCommandFor(user.patience, user.repository, worktree);
-    return runShellCommand(user.patience, folder, line).output;
+    return agents::install(user.patience, installCommandFor(user.patience, user.repository, worktree)).output;
   };
   EXPECT_EQ(install("pyproject.toml", "[tool.ruff]"), "");
   EXPECT_EQ(install("pyproject.toml", "[project]"), ".venv/bin/pip install -e .[dev,test]\n");
