@@ -4,6 +4,8 @@
 #include <re2/re2.h>
 #include <unistd.h>
 
+#include <atomic>
+
 #include "agents/cli/folder_variables.h"
 #include "base/paths.h"
 #include "base/shell_command.h"
@@ -113,12 +115,14 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
 }
 
 std::string FolderVariables::script(const fs::path& checkout, const fs::path& worktree) const {
-  // The project's own folders are in the worktree, too; others, such as of its packages, may not be.
+  // The project's own folders are meant in the worktree, but not those that only the checkout has.
   auto moved = [&](std::string part) {
     const auto users = checkout.string(), own = worktree.string();
     for (std::size_t at = 0; (at = part.find(users, at)) != part.npos; ++at) {
       auto below = part.substr(at + users.size());
-      if (isThere(own + below.substr(0, below.find(" -")))) part.replace(at, users.size(), own);
+      below.resize(std::min(below.find(" -"), below.size()));
+      bool isBeside = !below.empty() && below[0] != '/';
+      if (!isBeside && (isThere(own + below) || !isThere(users + below))) part.replace(at, users.size(), own);
     }
     return part;
   };
