@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "bridge/bridge.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
@@ -12,7 +14,8 @@ class TestBridge {
  public:
   explicit TestBridge(const std::vector<Database::Schema>& schemas = {},
                       const std::function<void(Config&)>& change = {}, const fs::path& folder = {})
-      : folder_(folder.empty() ? own_.path() / "Application Support" : folder), bridge_(parts(schemas, change)) {}
+      : folder_(folder.empty() ? own_.emplace().path() / "Application Support" : folder),
+        bridge_(parts(schemas, change)) {}
 
   Bridge& operator*() { return bridge_; }
   Bridge* operator->() { return &bridge_; }
@@ -39,7 +42,7 @@ class TestBridge {
     return parts;
   }
 
-  Folder own_;
+  std::optional<Folder> own_;  // a killed process would leave it
   const fs::path folder_;
   Bridge bridge_;
 };
