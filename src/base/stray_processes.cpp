@@ -120,7 +120,8 @@ Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note) {
       [ "$found" ] || exit
       for file in $found; do
         process=${file%/environ}
-        [ $(grep -cvxFf /proc/self/uid_map "$process/uid_map") -gt 1 ] || kill -$signal "${process#/proc/}"
+        [ $(grep -cvxFf /proc/self/uid_map "$process/uid_map") -gt 1 ] && ! grep -qx podman "$process/comm" ||
+          kill -$signal "${process#/proc/}"
       done
       [ $signal = KILL ] || sleep 1
     done)";
