@@ -201,7 +201,7 @@ Effect effectOf(const std::string& command) {
   static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum)(?: .*)?)");
   static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
                            R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--o).*|)"
-                           R"((?:uniq|xxd) (?:-\S+ (?:\d+ )?)*[^\s-]\S* .*|)"
+                           R"((?:uniq|xxd) (?:-\S+ (?:\d+ )?)*[^\s\d-]\S* .*|)"
                            "dotnet publish.*");
   auto words = text::split(command, " ");
   if (streams(command)) return Effect::unknown;

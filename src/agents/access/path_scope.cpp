@@ -70,8 +70,8 @@ bool looksSecret(std::string_view path) {
   };
   // Whole names, as "environment.ts" and "secretStore.ts" are none.
   static const RE2 names(
-      R"((?i)\.(?:env|ssh|aws|azure|gcp|netrc|npmrc|pgpass|pypirc|kube|vault|git-credentials)(?:$|[^a-z])|)"
-      R"(\.(?:pem|key|tfstate)$|id_rsa|id_ed25519|)"
+      R"((?i)\.(?:env|ssh|aws|gcp|netrc|npmrc|pgpass|pypirc|kube|vault|git-credentials)(?:$|[^a-z])|)"
+      R"(\.azure(?:$|/)|\.(?:pem|key)$|\.tfstate(?:$|\.)|id_rsa|id_ed25519|)"
       // Programs and their tests bear such names, too.
       R"((?:^|[^a-z])(?:secrets?|credentials?)(?:[^a-z].*)?\.(?:json|ya?ml|toml|ini|txt|db)$|)"
       R"(^credentials?$|^[/~].*/(?:secrets?|credentials?)(?:/[^.\s]*)?$|)"

@@ -141,14 +141,15 @@ void LineReader::readLine(std::string_view line) {
 void LineReader::run(Words words) {
   constexpr std::string_view wrappers[] = {"env", "xargs", "timeout", "nice", "nohup", "exec", "stdbuf", "setsid"};
   static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
-  static const RE2 beforeCommand("-c|--command");  // of "nix develop"
+  static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
+  static const RE2 beforeCommand("-c|--command");
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
   auto inner = text::isOneOf(program, wrappers) ? from(words.subspan(1), command) : Words();
-  if (program == "nix") inner = from(from(words, beforeCommand), command);
+  if (program == "nix" && RE2::FullMatch(textOf(words), ownShell)) inner = from(from(words, beforeCommand), command);
   if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
   if (isShell(program)) return runShell(program, words);

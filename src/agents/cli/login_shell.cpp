@@ -118,11 +118,13 @@ std::string FolderVariables::script(const fs::path& checkout, const fs::path& wo
   // The project's own folders are meant in the worktree, but not those that only the checkout has.
   auto moved = [&](std::string part) {
     const auto users = checkout.string(), own = worktree.string();
-    for (std::size_t at = 0; (at = part.find(users, at)) != part.npos; ++at) {
+    for (std::size_t at = 0; (at = part.find(users, at)) != part.npos;) {
       auto below = part.substr(at + users.size());
       below.resize(std::min(below.find(" -"), below.size()));
       bool isBeside = !below.empty() && below[0] != '/';
-      if (!isBeside && (isThere(own + below) || !isThere(users + below))) part.replace(at, users.size(), own);
+      bool isOwn = !isBeside && (isThere(own + below) || !isThere(users + below));
+      if (isOwn) part.replace(at, users.size(), own);
+      at += isOwn ? own.size() : users.size();
     }
     return part;
   };

@@ -7,6 +7,7 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/left_repositories.h"
 #include "agents/worktrees/lost_references.h"
+#include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/product_settings.h"
@@ -175,11 +176,14 @@ Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, co
   emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
+  const bool isOwn = isOwnWorktree(*bridge.config(), folder);
   if (!left.empty()) {
-    bool isOwn = isOwnWorktree(*bridge.config(), folder);
     emit(fmt::format("\nNot on the branch, as nobody has committed it in its submodule{}:\n{}",
                      isOwn ? " (a discard would delete it)" : "", left));
   }
+  const auto others = isOwn ? gitRun(context, folder, {"ls-files", "--others", "--exclude-standard"}).output : "";
+  if (!others.empty())
+    emit("\nNot on the branch, as your checkout ignores them or tools make them:\n" + tailLines(others, 20) + "\n");
   if (head.isInRebase) {
     emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
                      folder.string()));

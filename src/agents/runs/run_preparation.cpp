@@ -243,11 +243,15 @@ Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
     return gitAnswer(context, record.workspace, {"rev-parse", "--verify", "--quiet", commit + ":./"}).has_value();
   };
   bool getsCopy = record.worktreeDir.empty() && (!record.isAsk() || isThreadTurn(record));
-  if ((found && !getsCopy) || hasProject("HEAD") || hasProject(record.startCommit)) return found;
+  const auto start = record.startCommit.empty() ? "HEAD" : record.startCommit;
+  if ((found && !getsCopy) || hasProject("refs/heads/" + record.branch) || hasProject(start)) return found;
+  bool isUnreadable = isThere(fs::path(record.workspace) / ".git") && !commitOf(context, record.workspace, "HEAD");
+  if (isUnreadable) return found;  // such as another user's, of which git tells more
   return fail(
-      "{}nothing in {} is committed yet, and agents begin with what is. Run there in a terminal: git init (if it is a "
-      "project of its own), then git add . and git commit --allow-empty -m Start",
-      found ? "" : found.error().text() + "; ", record.workspace);
+      "{}nothing in {} is committed yet{}, and agents begin with what is. Run there in a terminal: git init (if it is "
+      "a project of its own), then git add . and git commit --allow-empty -m Start",
+      found ? "" : found.error().text() + "; ", record.workspace,
+      record.baseBranch.empty() ? "" : " on " + record.baseBranch);
 }
 
 }  // namespace pelora::agents

@@ -117,8 +117,10 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
       auto working = context.endingWith(own);
       launcher_.awaitLoginShell(working);  // it has the tools that the project's commands need
       leftWork_.awaitEarlierRuns(working, *run, *generation);
-      bool mayLackRoom = hasLittleRoom(*bridge_.config(), 4ull << 30);  // for packages, too
-      if (mayLackRoom) removeOldWorktrees(bridge_, working.within(1min), registry_, 10min);
+      // For packages, too. The user may still look at what recent runs have made, or have started it there.
+      for (auto [room, age] : {std::pair(4ull << 30, Duration(24h)), std::pair(1ull << 30, Duration(10min))}) {
+        if (hasLittleRoom(*bridge_.config(), room)) removeOldWorktrees(bridge_, working.within(1min), registry_, age);
+      }
       return work(working, generation);
     });
     removeUnused(bridge_, own, registry_, run->record().worktreeDir);

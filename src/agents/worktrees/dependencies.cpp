@@ -185,10 +185,10 @@ std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& u
   std::uintmax_t bytes = 0;
   for (const auto& part : otherPartsOf(users)) {
     bytes += part.bytes;
-    if (bytes > mostBytes)
-      missing.push_back(part.path);
-    else
+    if (bytes <= mostBytes)
       files.insert(files.end(), part.files.begin(), part.files.end());
+    else if (!isThere(worktree / part.path))
+      missing.push_back(part.path);
   }
   // The worktree's branch may ignore fewer files, and would commit the others.
   const auto ignored = ignoredAmong(context, worktree, files);

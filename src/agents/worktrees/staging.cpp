@@ -62,19 +62,22 @@ bool isCompiled(const fs::path& file) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
-// Notes the new files that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, and links in
-// the place of such folders. Merged into the checkout, they would replace what is there: git doesn't spare what it
+// Notes the new files that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, and links
+// in the place of such folders. Merged into the checkout, they would replace what is there: git doesn't spare what it
 // ignores.
 void leaveOutUsersOwn(const Context& context, const RunRecord& run, const LeftFiles& left) {
   const auto checkout = checkoutOf(context, run.workspace), note = left.head.ownFolder / builtNote;
   const auto listed = gitRun(context, left.folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   std::string users;
   for (auto name : listedNames(listed)) {
-    if (isThere(checkout / name)) users.append(name).append(dirExists(checkout / name) ? "/" : "").push_back('\0');
+    if (!isThere(checkout / name) || leadsOut(checkout, fs::path(name).parent_path())) continue;  // git would give up
+    users.append(name).append(dirExists(checkout / name) ? "/" : "").push_back('\0');
   }
   const auto ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
   const auto before = files::read(note).value_or("");
   auto names = listedNames(before);
+  const auto others = listedNames(listed);                                                     // in order
+  std::erase_if(names, [&](auto name) { return !std::ranges::binary_search(others, name); });  // it is committed by now
   for (auto name : listedNames(ignored)) names.push_back(name.substr(0, name.find_last_not_of('/') + 1));
   std::sort(names.begin(), names.end());
   names.erase(std::unique(names.begin(), names.end()), names.end());

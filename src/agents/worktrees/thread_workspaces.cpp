@@ -4,6 +4,7 @@
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/lost_references.h"
 #include "base/crypto.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -110,7 +111,10 @@ Result<fs::path> setupThreadWorktree(Bridge& bridge, const Context& context, con
                                      const ReportProgress& report) {
   auto lock = TRY(lockThreads(context, *bridge.config()));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
-  bool isThere = isWorktree(context, run, worktree) || TRY(reviveWorktree(bridge, context, run, worktree, report));
+  // Without an index, the bridge was killed before the files came.
+  auto isWhole = [&] { return fileExists(gitFolderOf(worktree).value_or("") / "index"); };
+  bool isThere = (isWorktree(context, run, worktree) && isWhole()) ||
+                 TRY(reviveWorktree(bridge, context, run, worktree, report));
   TRY(isThere ? restoreThreadBranch(*bridge.config(), context, run, worktree)
               : makeThreadWorktree(bridge, context, run, worktree, report));
   return worktree;
