@@ -381,6 +381,10 @@ const tests = {
     main.press('PageDown'); // pressed after it
     click('/documents/1', 2); // the second one of a double click
     equal(main.location.pathname, '/documents/2');
+    const press = (element, detail) => // tells whether it chooses a place or a word there
+      element.dispatchEvent(new main.MouseEvent('mousedown', { bubbles: true, cancelable: true, detail }));
+    press(main.document.getElementById('write'), 1);
+    equal([press(main.text, 2), press(main.text, 1), press(main.text, 2)], [false, true, true]);
 
     main.query.focus();
     main.press('ArrowDown');
