@@ -196,7 +196,7 @@ bool Wiki::runsPasses() const {
 std::string Wiki::copyFault(const Context& context) {
   if (auto failure = lastFailure()) return failure->text();
   auto copy = copyOf(bridge_.database(), context, accountOf(*bridge_.config()));
-  return copy ? copy->value_or(Copy()).leftOut : "";
+  return copy ? copy->value_or(Copy()).leftOut : copy.error().text();
 }
 
 // What the daemon says about its copy, or why there is no daemon.

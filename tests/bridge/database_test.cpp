@@ -324,7 +324,6 @@ TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
   EXPECT_TRUE(written) << written.error().text();
 }
 
-// A home may lie on a server, and its user be signed in twice.
 // It leaves an empty folder behind, where everybody could read what is written.
 TEST_F(DatabaseTest, IsNotMadeAnewWhereADiskWasLocked) {
   const fs::path data = file.parent_path(), locked = data.string() + "-locked";
@@ -339,6 +338,7 @@ TEST_F(DatabaseTest, IsNotMadeAnewWhereADiskWasLocked) {
   EXPECT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
 }
 
+// A home may lie on a server, and its user be signed in twice.
 TEST_F(DatabaseTest, BelongsToOneComputerAtATime) {
   open().reset();
   const auto note = file.string() + ".computer";

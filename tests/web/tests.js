@@ -381,6 +381,10 @@ const tests = {
     main.press('PageDown'); // pressed after it
     click('/documents/1', 2); // the second one of a double click
     equal(main.location.pathname, '/documents/2');
+    const press = (element, detail) => // tells whether it chooses a place or a word there
+      element.dispatchEvent(new main.MouseEvent('mousedown', { bubbles: true, cancelable: true, detail }));
+    press(main.document.getElementById('write'), 1);
+    equal([press(main.text, 2), press(main.text, 1), press(main.text, 2)], [false, true, true]);
 
     main.query.focus();
     main.press('ArrowDown');
@@ -629,7 +633,8 @@ const tests = {
       [{ syncing: true, arriving: true }, 'Not all documents are here yet'],
       [{ syncing: false, arriving: false }, 'Up to date'],
       [{ sync_error: '127.0.0.1:44203: connection refused' }, 'Offline. You can still read everything'],
-      [{ sync_error: 'the sign-in has expired', sign_in_expired: true }, 'Sign in again'],
+      [{ sync_error: 'host not found', arriving: true }, 'Offline. Not all documents are here yet'],
+      [{ sync_error: 'the sign-in has expired', sign_in_expired: true, arriving: false }, 'Sign in again'],
       [{ sync_error: 'HTTP 500: database down' }, "The service can't answer at the moment."],
       [{ sync_error: 'ssl certificate problem: certificate is not yet valid' }, "Your clock may be wrong."],
       [{ signed_in: false }, 'Sign in to read your wiki'],

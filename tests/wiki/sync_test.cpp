@@ -93,6 +93,9 @@ TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   cloud.replace(std::string(product::cloud::documents));
   EXPECT_EQ(wiki.pass(context).documents, 3);
   EXPECT_EQ(ailment(), "");
+
+  fs::remove_all(bridge.folder() / "data");
+  EXPECT_EQ(ailment(), "the data folder is gone; its disk may be locked");
 }
 
 TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutForLong) {

@@ -4,6 +4,7 @@ const pause = 250; // ms without a key, and all have come
 let lastKey = -pause;
 let next = () => {}; // what a waiting click does
 let clicked = 0;
+let pressed; // the link or button where the first click of a double one was
 const isWriting = () => performance.now() - lastKey < pause;
 const first = { capture: true };
 
@@ -13,7 +14,10 @@ addEventListener('keydown', ({ target, timeStamp }) => {
 }, first);
 
 addEventListener('mousedown', (event) => {
-  if (isWriting() && !event.target.closest('input, textarea, select')) event.preventDefault(); // or the focus would go
+  const { target, detail } = event;
+  if (detail === 1) pressed = target.closest('a, button');
+  const isSecond = detail > 1 && pressed; // it would choose a word of the text that "Undo" has brought
+  if (isSecond || (isWriting() && !target.closest('input, textarea, select'))) event.preventDefault(); // or focus goes
 }, first);
 
 addEventListener('click', async (event) => {

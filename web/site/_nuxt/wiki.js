@@ -34,7 +34,8 @@ function condition() {
   if (state.sync_error) {
     const reason = plainly(state.sync_error);
     const isOffline = reason.startsWith("Can't reach") && !isEmpty;
-    return isOffline ? ['busy', 'Offline. You can still read everything'] : ['bad', reason];
+    const left = state.arriving ? 'Not all documents are here yet' : 'You can still read everything';
+    return isOffline ? ['busy', `Offline. ${left}`] : ['bad', reason];
   }
   if (state.arriving) return ['busy', 'Not all documents are here yet'];
   if (state.syncing) return ['busy', 'Updating'];
