@@ -129,6 +129,11 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const RunRecord
   auto lost = worktreesFolder(*bridge.config()) / "lost";
   auto kept = lost / fmt::format("{}-{}", worktree.filename().string(), randomHex(4));
   auto files = TRY(ignoredWorkIn(context, worktree));
+  // What the checkout ignores isn't committed either, whatever an agent has made of `.gitignore`.
+  const auto others = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  for (const fs::path file : listedNames(others)) {
+    if (isThere(checkout / file)) files.push_back(file);
+  }
   for (const auto& module : submodulesIn(context, worktree)) {
     for (const auto& file : TRY(ignoredWorkIn(context, worktree / module))) files.push_back(module / file);
   }

@@ -174,6 +174,8 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
     finish(*start(order), old);
     user.write(worktrees / order.id / ".env", order.id);  // which git ignores
   }
+  user.write(worktrees / "run-5/.gitignore", "");  // as agents write it anew
+  fakes::need(commitWorktree(*user.bridge, user.patience, *runs.get("run-5"), "Ignore nothing"));
   fs::last_write_time(worktrees / "run-6/.env", fs::last_write_time(user.repository / ".env"));
   EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n7");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
