@@ -54,7 +54,8 @@ std::string baseOfRequest(const Context& context, const RunRecord& run, const Va
   auto base = run.baseBranch.starts_with(remote) ? run.baseBranch.substr(remote.size()) : run.baseBranch;
   auto branch = "refs/heads/" + base;
   // Each look at origin may cost the user a touch of the key.
-  if (!commitOf(context, run.workspace, "refs/remotes/origin/" + base).value_or("").empty()) return base;
+  auto usual = gitAnswer(context, run.workspace, {"symbolic-ref", "refs/remotes/origin/HEAD"}).value_or("");
+  if (usual == "refs/remotes/origin/" + base) return base;
   auto listed = gitRun(context, run.workspace, {"ls-remote", "--symref", "origin", "HEAD", branch}, variables).output;
   auto head = listed.find(pointer);  // "ref: refs/heads/main\tHEAD"
   if (head == listed.npos || listed.find("\t" + branch + "\n") != listed.npos) return base;
