@@ -33,14 +33,15 @@ bool isSpoken(std::span<const std::int16_t> samples) {
   return loudest >= loud || loudest > 4 * std::max(quietest, faint);
 }
 
-// Behind the quietest syllable of the last two seconds: there the speaker is most likely between two words.
+// Amid the quietest half syllable of the last two seconds: there the speaker is most likely between two words.
 std::size_t endOfWord(std::span<const std::int16_t> samples) {
+  constexpr auto half = syllable / 2;
   auto end = samples.size();
-  auto powerBefore = [&](std::size_t place) { return powerOf(samples.first(place).last(syllable)); };
-  for (auto at = end; at > samples.size() - 20 * syllable; at -= syllable) {
+  auto powerBefore = [&](std::size_t place) { return powerOf(samples.first(place).last(half)); };
+  for (auto at = end; at > samples.size() - 20 * syllable; at -= half / 2) {
     if (powerBefore(at) < powerBefore(end)) end = at;
   }
-  return end;
+  return end - half / 2;
 }
 
 std::string littleEndian(std::uint32_t number, int bytes) {

@@ -111,6 +111,7 @@ struct Daemon {
             {.atSignIn = {[this](bool newAccount) { renew(newAccount); }},
              .afterSignIn = {[this](const Context& context, bool) { answers.flushPendingMessages(context); },
                              [this](const Context& context, bool) { providers.refreshCatalogues(context); },
+                             [this](const Context& context, bool) { turns.renewLeave(context); },
                              [this](const Context& context, bool newScope) { renewWiki(context, newScope); }},
              .devEnvironment = [this](const DevEnvironment&) {
                launcher.resetCLILaunchCache();

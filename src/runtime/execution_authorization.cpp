@@ -2,6 +2,7 @@
 
 #include "base/json_object.h"
 #include "base/product_settings.h"
+#include "bridge/database_file.h"
 #include "runtime/offline_grant.h"
 #include "runtime/protocol/permission_posture.h"
 
@@ -46,8 +47,9 @@ void remember(Bridge& bridge, const Account& account, Permission said) {
   auto all = remembered(bridge);
   all[nameOf(account)] = std::move(said);
   auto text = json::encode(all);
-  if (files::read(fileOf(bridge)).value_or("") == text) return;
-  orLog("keep AI runtime authorization", files::replace(fileOf(bridge), text));
+  auto file = fileOf(bridge);
+  if (files::read(file).value_or("") == text || database_file::isGone(file.parent_path() / "cache.db")) return;
+  orLog("keep AI runtime authorization", files::replace(file, text));
 }
 
 // A valid grant outlives an answer without one.

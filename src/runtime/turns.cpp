@@ -44,12 +44,15 @@ Room Turns::room() {
   }
   addProviderRoutes(room, bridge_, store_, adapters_);
   room.run("AI turns", [this](const Context& context) { recover(context); });
-  room.run("leave for AI turns", [this](const Context& context) {  // which counts for weeks without a network, too
-    do {
-      (void)authorizeExecution(context, bridge_, accountOf(*bridge_.config()), {}, 1min, 1min);
-    } while (context.sleep(5min));
+  room.run("leave for AI turns", [this](const Context& context) {
+    do renewLeave(context);
+    while (context.sleep(5min));
   });
   return room;
+}
+
+void Turns::renewLeave(const Context& context) {
+  (void)authorizeExecution(context, bridge_, accountOf(*bridge_.config()), {}, 1min, 1min);
 }
 
 http::Handler Turns::handler(Handler handle) {

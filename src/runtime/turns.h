@@ -24,6 +24,9 @@ class Turns {
 
   Room room();
 
+  // Asks whether AI work may run, which the service may allow for weeks without a network. For each sign-in.
+  void renewLeave(const Context& context);
+
  private:
   // A handler either answers or fails; the kind of its error gives the status.
   using Handler = Result<> (Turns::*)(const Account&, http::Request&, http::ResponseWriter&);

@@ -75,6 +75,15 @@ TEST_F(AuthorizationTest, TheServiceDecidesAndItsLastWordHoldsWhileItIsAway) {
   EXPECT_EQ(cloud.calls(path).front().body, fmt::format(R"({{"InstallID":"{}"}})", bridge->device().installID()));
 }
 
+TEST_F(AuthorizationTest, LeavesNothingWhereADiskWasLocked) {  // some can't be unlocked then
+  const auto data = bridge->config()->dataFolder(), locked = fs::path(data.string() + "-locked");
+  serviceAnswers(200, answer());
+  fs::rename(data, locked);
+  need(files::makeFolders(data));
+  EXPECT_EQ(refusal(), "");
+  EXPECT_TRUE(fs::is_empty(data));
+}
+
 TEST_F(AuthorizationTest, AGrantServesOnlyWhomItIsFor) {
   using Grant = OfflineRuntimeGrant;
   const std::tuple<std::string, std::function<void(Grant&)>, std::string> cases[] = {

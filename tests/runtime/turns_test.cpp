@@ -6,7 +6,6 @@
 
 #include "chat/agent_instructions.h"
 #include "fakes/patience.h"
-#include "runtime/execution_authorization.h"
 #include "runtime/session_feed.h"
 #include "turns_daemon.h"
 
@@ -371,8 +370,7 @@ TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
 }
 
 TEST_F(TurnsTest, WhoFirstAsksWithoutANetworkIsAnsweredToo) {
-  daemon.startLoops();
-  while (!authorizedOfflineUntil(*daemon.bridge, accountOf(*daemon.bridge->config()), {})) std::this_thread::yield();
+  daemon.turns.renewLeave(fakes::patience());
   cloud.replace("/ai-runtime/desktop/authorize", fakes::answers(503));
   EXPECT_EQ(take(daemon.admit()).back(), "done completed");
 }

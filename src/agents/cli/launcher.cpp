@@ -7,6 +7,7 @@
 #include "agents/repositories/git_command.h"
 #include "base/product_settings.h"
 #include "base/text.h"
+#include "bridge/database_file.h"
 #include "runtime/protocol/version_range.h"
 
 namespace pelora::agents {
@@ -132,8 +133,8 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
 }
 
 std::string Launcher::folderForLibraries() const {
-  auto folder = bridge_.config()->dataFolder() / "agent-libraries";
-  orLog("libraries of agents", files::makeFolders(folder));
+  auto data = bridge_.config()->dataFolder(), folder = data / "agent-libraries";
+  if (!database_file::isGone(data / "cache.db")) orLog("libraries of agents", files::makeFolders(folder));
   // Nobody else removes them. Those in use stay in memory.
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(folder, ignored)) {
