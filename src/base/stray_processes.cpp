@@ -50,7 +50,14 @@ bool belongsTo(pid_t program, pid_t pid) {
 }
 
 bool startedWith(const Check& isMeant, pid_t pid) {
-  auto environment = files::read(fmt::format("/proc/{}/environ", pid)).value_or("");
+  auto read = [&](auto name) { return files::read(fmt::format("/proc/{}/{}", pid, name)).value_or(""); };
+  auto environment = read("environ");
+  std::error_code none;
+  // Nothing is there yet while the process becomes another program.
+  for (int left = 1000; environment.empty() && read("cmdline").empty() && left > 0; --left) {
+    if (!fs::exists(fmt::format("/proc/{}/exe", pid), none) || !Context().sleep(1ms)) break;
+    environment = read("environ");
+  }
   auto variables = text::split(environment, std::string_view("\0", 1));
   return std::any_of(variables.begin(), variables.end(), isMeant);
 }

@@ -64,7 +64,7 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
 }
 
 // Verbs in the names of tasks that others notice, or that take away what they need.
-constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release|flash|apply|provision";
+constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release|flash|apply|provision|tunnel";
 constexpr std::string_view takingAway = "reset|erase|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
 
 // Names of tasks: "deploy", "db:reset", "hex.publish" or "uploadArchives", but not "upload.ts".

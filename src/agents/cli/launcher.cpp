@@ -162,7 +162,7 @@ Environment Launcher::agentEnv(const fs::path& program, const Variables& extra) 
   auto settings = environment.get(name);
   for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
   environment.set(name, settings);
-  environment.unset("TMUX");  // this process may have been started there
+  environment.set("TMUX", ",");  // no server's; without it, start-up files may put tmux in the shell's place
   environment.set("TMUX_TMPDIR", folderForLibraries());
   if (auto place = makeToolFolder(*bridge_.config())) {  // Gradle makes it anew
     environment.set("GRADLE_OPTS", fmt::format(R"({} "-Dorg.gradle.daemon.registry.base={}")",

@@ -45,7 +45,7 @@ std::string askShell(const Context& context, const std::string& line, std::strin
   Command shell{.program = userShell(), .arguments = {"-lic", line}, .environment = Environment::inherited()};
   // Start-up files that open such a program, often in the place of the shell, don't when they are in one.
   for (const auto* program : {"TMUX", "ZELLIJ"}) {
-    if (shell.environment->get(program).empty()) shell.environment->set(program, "none");
+    if (shell.environment->get(program).empty()) shell.environment->set(program, ",");  // leads to no other server
   }
   // They may also leave programs that hold its output open.
   const auto asked = context.child();
@@ -116,12 +116,12 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
 
 std::string FolderVariables::script(const fs::path& checkout, const fs::path& worktree) const {
   // The project's own folders are meant in the worktree, but not those that only the checkout has.
+  static const RE2 place(R"((?s)((?:/(?:[^ ,;?&]| [^-/])*)?)(?:(?:[,;?&]| [-/]| $).*)?)");  // before others or options
   auto moved = [&](std::string part) {
     const auto users = checkout.string(), own = worktree.string();
     for (std::size_t at = 0; (at = part.find(users, at)) != part.npos;) {
-      auto below = part.substr(at + users.size());
-      below.resize(std::min(below.find(" -"), below.size()));
-      bool isBeside = !below.empty() && below[0] != '/';
+      std::string below;
+      bool isBeside = !RE2::FullMatch(part.substr(at + users.size()), place, &below);
       bool isOwn = !isBeside && (isThere(own + below) || !isThere(users + below));
       if (isOwn) part.replace(at, users.size(), own);
       at += isOwn ? own.size() : users.size();

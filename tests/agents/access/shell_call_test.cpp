@@ -474,6 +474,7 @@ TEST(ShellCall, OneCommonCommandExcusesNoOther) {
                             "npx kill-port 3000",
                             "npx vercel --prod",
                             "pnpm dlx gh-pages@6.1 -d dist",
+                            "npx cloudflared tunnel",
                             "curl --proxy localhost:8080 https://example.test/upload -T notes.txt",
                             "ls; docker run x",
                             "node -e 'fetch(\"http://x\")'",

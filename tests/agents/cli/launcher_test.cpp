@@ -108,7 +108,7 @@ TEST_F(Launching, AgentsDontReachTheTmuxThatThisProcessWasStartedIn) {
   program(".bash_profile", "export ASKED=$TMUX");  // some ask it for the socket of their keys
   const auto environment = launcher.newCLICommand(patience, "claude", {}).environment;
   EXPECT_EQ(environment->get("ASKED"), "/tmp/tmux-1000/default,4711,0");
-  EXPECT_EQ(environment->get("TMUX"), "");
+  EXPECT_EQ(environment->get("TMUX"), ",");
   EXPECT_NE(environment->get("TMUX_TMPDIR"), "");
 }
 
