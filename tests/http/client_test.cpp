@@ -280,6 +280,7 @@ TEST(Client, ACallMayHaveArrivedAlthoughTheServerIsGoneNow) {
   const auto url = fmt::format("http://127.0.0.1:{}/", portOf(listener));
   Tasks tasks;
   (void)tasks.start("server", [&](const Context& context) {
+    (void)context.waitReadable(listener.number());
     Descriptor accepted(::accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
     SocketStream line(std::move(accepted), 60s);
     readUntil(context, line, "\r\n\r\n");
