@@ -68,7 +68,8 @@ fs::path keptName(const fs::path& file, std::int64_t number) {
 
 ino_t identityOf(const fs::path& file) {
   struct stat status {};
-  return ::stat(file.c_str(), &status) == 0 ? status.st_ino : 0;
+  // A disk that was away has the same file, but on another device: what was open there only gives errors.
+  return ::stat(file.c_str(), &status) == 0 ? status.st_ino ^ (status.st_dev << 32) : 0;
 }
 
 Result<> setAside(const fs::path& file, ino_t identity) {

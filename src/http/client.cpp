@@ -288,6 +288,8 @@ Error Exchange::failure(CURLcode code) const {
   ::curl_easy_getinfo(handles_.easy(), CURLINFO_OS_ERRNO, &systemError);
   ::curl_easy_getinfo(handles_.easy(), CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
   if (proxyStatus >= 300) return at(Error(fmt::format("the proxy refuses with status {}", proxyStatus)));
+  // Before it repeated the call: see maySend().
+  if (attempts_ > 0 && (code == CURLE_COULDNT_CONNECT || code == CURLE_COULDNT_RESOLVE_HOST)) code = CURLE_GOT_NOTHING;
   switch (code) {
     case CURLE_COULDNT_RESOLVE_HOST: return at(Error("host not found"));
     case CURLE_COULDNT_RESOLVE_PROXY: return at(Error("the proxy can't be reached"));

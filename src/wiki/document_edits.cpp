@@ -49,7 +49,8 @@ Result<std::string> post(const Context& context, const CloudSession& session, st
                          const std::string& body, const std::string& key = newUUID()) {
   auto answer = cloudPost(context, session, path, body, key);
   if (answer || !isLost(answer.error()) || answer.error().is(errors::timedOut)) return answer;
-  return cloudPost(context, session, path, body, key);
+  auto again = cloudPost(context, session, path, body, key);
+  return again ? again : answer;  // which may have been done, also when nothing can be reached any more
 }
 
 // The document as the service has it now; none where the service has no route for single ones.

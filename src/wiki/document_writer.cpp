@@ -215,6 +215,8 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   waiting_.clear();
   waitingBytes_ = 0;
   stored_ = Clock::now();
+  // Until so much else was written, which may take weeks, the log would keep what they said.
+  if (!removed.empty()) TRY(database_->run(context_, {"PRAGMA wal_checkpoint(TRUNCATE)"}));
   return {};
 }
 

@@ -366,13 +366,14 @@ class TextSearch {
   Result<> showPlaces(std::vector<DocRow>& hits, const Rows& rows, const std::string& ranking) {
     if (rows.empty()) return {};
     static const std::string places = "SELECT rowid, snippet(documents_fts, 1, '', '', '…', 32) " + amongRows;
-    // A manual takes as long as a hundred pages, so only the first one is looked through. Its number of words is long.
+    // A manual takes as long as a hundred pages, so only the first one is looked through, and not for beginnings of
+    // words: the index compares all places with each other. Its number of words is long.
     constexpr std::string_view quick = R"(
         SELECT value FROM (SELECT value, length(sz) > 3 AS isLong, sum(length(sz) > 3) OVER (ORDER BY key) AS longOnes
                            FROM json_each(?) JOIN documents_fts_docsize s ON s.id = value)
-        WHERE NOT isLong OR longOnes = 1)";
+        WHERE NOT isLong OR (longOnes = 1 AND instr(?, '*') = 0))";
     Rows shown;
-    TRY(read({quick, {json::encode(rows)}}, into(shown, numberOf(0))));
+    TRY(read({quick, {json::encode(rows), ranking}}, into(shown, numberOf(0))));
     auto [first, last] = std::minmax_element(rows.begin(), rows.end());
     return read({places, {ranking, *first, *last, json::encode(shown)}}, [&](const Row& row) {
       auto hit = std::find(rows.begin(), rows.end(), row.number(0)) - rows.begin();

@@ -275,6 +275,24 @@ TEST(Client, SendsNothingOnAConnectionThatHasBeenTakenLeaveOf) {
   }
 }
 
+TEST(Client, ACallMayHaveArrivedAlthoughTheServerIsGoneNow) {
+  auto listener = *openPort("127.0.0.1", 0);
+  const auto url = fmt::format("http://127.0.0.1:{}/", portOf(listener));
+  Tasks tasks;
+  (void)tasks.start("server", [&](const Context& context) {
+    (void)context.waitReadable(listener.number());
+    Descriptor accepted(::accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+    SocketStream line(std::move(accepted), 60s);
+    readUntil(context, line, "\r\n\r\n");
+    listener.close();
+    (void)line.write(context, answer("200 OK"));
+    readUntil(context, line, "\r\n\r\n");
+  });
+  ASSERT_TRUE(fetch(Context(), {.url = url}));
+  EXPECT_TRUE(fetch(Context(), {.url = url}).error().is(errors::closed));
+  EXPECT_FALSE(fetch(Context(), {.url = url}).error().is(errors::closed));
+}
+
 TEST(Client, FindsAServerWhoseNameHasLedElsewhere) {
   Site site({{"/", answer("200 OK")}});
   const ClientRequest request{.url = text::replaceAll(site.url(), "127.0.0.1", "hotel.test")};

@@ -210,6 +210,11 @@ TEST_F(DocumentWrites, WhatWasNotAnsweredIsAskedAgainWithTheSameKey) {
     EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}),
               fmt::format("error: HTTP {}: no", status));
   }
+  cloud.replace(std::string(product::cloud::documents), [lost = true](auto&, auto& reply) mutable {
+    http::writeJSONText(reply, std::exchange(lost, false) ? 502 : 429, "{}");
+  });
+  EXPECT_EQ(create("1", ""),
+            "error: HTTP 502 - the document may exist all the same, so look for it before you create it again");
 }
 
 TEST_F(DocumentWrites, WhoWritesTooOftenWaits) {

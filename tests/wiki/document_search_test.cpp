@@ -138,6 +138,9 @@ TEST_F(WikiTest, ShowsThePlaceThatMatched) {
   EXPECT_NE(hits[1].snippet.find("from the old harbour at nine."), std::string::npos) << hits[1].snippet;
   EXPECT_LT(hits[1].snippet.size(), 300u);
   EXPECT_EQ(hits[2].snippet.find("harbour"), std::string::npos) << "a second manual takes too long";
+  hits = *wiki.search(context, "harb*", 0);
+  ASSERT_EQ(idsOf(hits), (Ids{2, 1, 3}));
+  EXPECT_EQ(hits[1].snippet.find("harbour"), std::string::npos) << "a manual has too many words that begin alike";
 }
 
 // Comparing all hits takes too long where there are thousands.

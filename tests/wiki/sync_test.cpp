@@ -116,6 +116,7 @@ TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutForLong) {
     EXPECT_EQ(count(), time == 0 ? 40u : 1u);
     EXPECT_EQ(wiki.copyFault(context), "");
   }
+  EXPECT_EQ(files::read(bridge.folder() / "data" / "cache.db-wal")->find("Log"), std::string::npos);
 }
 
 TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {
