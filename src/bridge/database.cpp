@@ -86,6 +86,7 @@ struct Database::State {
 
   const fs::path file;
   Descriptor otherComputers;               // keeps them out
+  ino_t note = 0;                          // its number
   std::atomic<ino_t> current = 0;          // the file in use
   std::atomic<bool> indexDamaged = false;  // in that file
   std::vector<Schema> schemas;             // for whoever has the writer
@@ -120,8 +121,10 @@ Result<Database::State::Lease> Database::State::reader(const Context& context) {
 Result<Database::State::Lease> Database::State::writer(const Context& context) {
   if (context.ended()) return fail(context.cause());
   if (writing == this) return fail("a transaction of this thread is still open");
-  // An encrypted disk that is locked leaves an empty folder, where others could read all that is written.
-  if (database_file::isGone(file)) return fail("the data folder is gone; its disk may be locked");
+  // An encrypted disk that is locked leaves an empty folder, where others could read all that is written. Another
+  // process may have begun anew there.
+  bool isElsewhere = database_file::identityOf(file) != current && database_file::noteNumber(file) != note;
+  if (isElsewhere) return fail("the data folder is gone; its disk may be locked");
   auto connection = idleWriter.pop(context);
   if (!connection) return fail(context.cause());
   if (database_file::identityOf(file) != current) {
@@ -266,6 +269,7 @@ Result<std::unique_ptr<Database>> Database::open(const fs::path& file) {
   TRY(files::makeFolders(file.parent_path()));
   auto state = std::make_unique<State>(file);
   state->otherComputers = TRY(database_file::keepOtherComputersOut(file));
+  state->note = database_file::noteNumber(file);
   state->idleWriter.offer(TRY(state->openWithTables()));
   return std::unique_ptr<Database>(new Database(std::move(state)));
 }

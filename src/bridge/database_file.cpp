@@ -35,7 +35,12 @@ std::string noteOf(const fs::path& file) { return file.string() + ".computer"; }
 
 }  // namespace
 
-bool isGone(const fs::path& file) { return identityOf(file) == 0 && identityOf(noteOf(file)) == 0; }
+ino_t noteNumber(const fs::path& file) {
+  struct stat note {};
+  return ::stat(noteOf(file).c_str(), &note) == 0 ? note.st_ino : 0;
+}
+
+bool isGone(const fs::path& file) { return identityOf(file) == 0 && noteNumber(file) == 0; }
 
 Result<> make(const fs::path& file) {
   if (identityOf(file) != 0) return {};

@@ -21,6 +21,9 @@ Result<> make(const fs::path& file);
 // else that one is refused as long as the descriptor is open. Where files can't be locked there is none.
 Result<Descriptor> keepOtherComputersOut(const fs::path& file);
 
+// Of what keepOtherComputersOut() has left in the folder: another one means another folder.
+ino_t noteNumber(const fs::path& file);
+
 // Whether the folder has lost all that stood there since keepOtherComputersOut(), as on an encrypted disk that was
 // locked. Some can't be unlocked while anything lies there.
 bool isGone(const fs::path& file);

@@ -41,7 +41,7 @@ std::size_t endOfWord(std::span<const std::int16_t> samples) {
   for (auto at = end; at > samples.size() - 20 * syllable; at -= half / 2) {
     if (powerBefore(at) < powerBefore(end)) end = at;
   }
-  return end - half / 2;
+  return end == samples.size() ? end : end - half / 2;
 }
 
 std::string littleEndian(std::uint32_t number, int bytes) {

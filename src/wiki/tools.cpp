@@ -269,7 +269,14 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
 
 Result<> checkLength(std::string_view markdown) {
   constexpr std::size_t longest = 2 << 20;  // takes seconds to read
-  return markdown.size() <= longest ? Result<>() : fail("the text is longer than {} bytes", longest);
+  if (markdown.size() > longest) return fail("the text is longer than {} bytes", longest);
+  std::ptrdiff_t rows = 0, widest = 0;  // each row of a table gets as many cells as the widest
+  for (auto line : text::split(markdown, "\n")) {
+    auto cells = std::ranges::count(line, '|');
+    rows += cells > 0;
+    widest = std::max(widest, cells);
+  }
+  return rows * widest <= 2'000'000 ? Result<>() : fail("a table is too large");
 }
 
 struct Proposing {

@@ -332,8 +332,10 @@ TEST_F(DatabaseTest, IsNotMadeAnewWhereADiskWasLocked) {
   ASSERT_TRUE(files::makeFolders(data));
   EXPECT_FALSE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
   EXPECT_TRUE(fs::is_empty(data));
+  fakes::need(Database::open(file)).reset();  // by a program that is started meanwhile
+  EXPECT_FALSE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
 
-  fs::remove(data);
+  fs::remove_all(data);
   fs::rename(locked, data);
   EXPECT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
 }
