@@ -17,7 +17,7 @@ TEST(SpeechSegmenter, CutsWhereSomebodyPauses) {
     std::vector<std::pair<int, std::int16_t>> fed;  // milliseconds and level
     std::vector<std::string> cut, left;
   } cases[] = {
-      {"a long speech", {{7999, loud}, {8002, loud}}, {"0-7975", "7975-15950"}, {"15950-16001"}},
+      {"a long speech", {{7999, loud}, {8002, loud}}, {"0-8000", "8000-16000"}, {"16000-16001"}},
       {"a long sentence", {{7000, loud}, {50, quiet}, {1000, loud}}, {"0-7025"}, {"7025-8050"}},
       {"a pause", {{500, loud}, {690, 0}, {10, 0}, {100, loud}}, {"0-1200"}, {"1200-1300"}},
       {"a short pause", {{1000, loud}, {599, quiet}}, {}, {"0-1599"}},
@@ -26,7 +26,7 @@ TEST(SpeechSegmenter, CutsWhereSomebodyPauses) {
       {"a fan", {{1200, quiet}, {700, quiet}}, {}, {}},
       {"somebody far from the microphone", {{600, 5}, {600, farAway}}, {"0-1200"}, {}},
       {"a quiet voice", {{500, 30}, {200, 200}, {500, 30}, {200, 200}, {600, 20}}, {"0-2000"}, {}},
-      {"somebody after a while", {{1200, 0}, {9000, 0}, {100, loud}}, {}, {"9175-10300"}},
+      {"somebody after a while", {{1200, 0}, {9000, 0}, {100, loud}}, {}, {"9200-10300"}},
       {"just loud enough", {{2000, justLoud}}, {}, {"0-2000"}},
       {"nothing", {}, {}, {}},
   };
