@@ -16,6 +16,7 @@
 #include "base/text.h"
 #include "bridge/database_file.h"
 #include "fakes/folder.h"
+#include "fakes/need.h"
 
 namespace pelora {
 namespace {

@@ -359,14 +359,14 @@ TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
   agent->told(2);
   std::vector<std::string> second;
   std::jthread next([&] { second = take(session, "r2"); });
-  std::this_thread::sleep_for(20ms);
+  while (cloud.calls("/ai-runtime/desktop/authorize").size() < 2) std::this_thread::yield();
   daemon.ask("POST", session + "/stop");
   auto lines = take(session, "r3");
   agent->goOn();
   next.join();
   ASSERT_FALSE(lines.empty() || second.empty()) << "refused";
   EXPECT_EQ(lines.back(), "done completed");
-  EXPECT_THAT(second.back(), testing::StartsWith("done c"));  // the stop may have come before it
+  EXPECT_EQ(second.back(), "done cancelled");
 }
 
 TEST_F(TurnsTest, WhoFirstAsksWithoutANetworkIsAnsweredToo) {

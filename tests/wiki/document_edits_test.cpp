@@ -200,10 +200,14 @@ TEST_F(DocumentWrites, WhatWasNotAnsweredIsAskedAgainWithTheSameKey) {
     }
   }
   keys.clear();
+  cloud.replace(std::string(product::cloud::documents), [&](http::Request& request, http::ResponseWriter& reply) {
+    keys.emplace_back(request.headers.get("Idempotency-Key"));
+    http::writeJSONText(reply, 200, R"({"ID":9})");
+  });
   for (auto [markdown, draft] : {std::pair("1", "7"), {"1", "7"}, {"2", "7"}, {"1", "8"}, {"1", ""}}) {
     create(markdown, draft);
   }
-  EXPECT_EQ(keys[0], keys[2]) << "of one draft the same words are one document";
+  EXPECT_EQ(keys[0], keys[1]) << "of one draft the same words are one document";
   EXPECT_EQ(std::set(keys.begin(), keys.end()).size(), 4);
   for (int status : {403, 429}) {
     cloud.replace(std::string(product::cloud::documents), fakes::answers(status, R"({"error":"no"})"));
