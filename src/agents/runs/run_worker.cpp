@@ -16,7 +16,7 @@ namespace {
 
 // Agents start web servers and send the user there.
 constexpr auto endsWithTurn =
-    "\n\n(What you leave running ends with your turn. If there is something to see, tell how and where to start it.)";
+    "\n\n# What you leave running ends with your turn. If there is something to see, tell how and where to start it.";
 
 }  // namespace
 

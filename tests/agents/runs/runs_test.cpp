@@ -637,7 +637,7 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
   turn();
   EXPECT_THAT(agent->told().back(),
               AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"),
-                    HasSubstr("Assistant: Hello"), HasSubstr("\n\nUser: Add it\n\n(What you leave")));
+                    HasSubstr("Assistant: Hello"), HasSubstr("\n\nUser: Add it\n\n# What you leave")));
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
