@@ -529,7 +529,7 @@ TEST_F(TurnsTest, AStopIsToldAlsoWhereOnlyTheAnswerFindsNoRoom) {
 TEST_F(TurnsTest, ATurnThatNeverEndsIsStopped) {
   agent->usual = [](Stage& stage) { stage.answers.pop(stage.life); };
   std::vector<std::string> lines;
-  for (Duration limit = 100ms; agent->told().empty(); limit *= 2) {  // the way to the agent takes some of it
+  for (Duration limit = 500ms; agent->told().empty(); limit *= 2) {  // the way to the agent takes some of it
     TurnsDaemon hurried(folder.path(), cloud.apiBase(), agent, {.turn = limit, .stop = 100ms});
     lines = linesOf(hurried.ask("POST", hurried.admit() + "/turn", turn("r1")).body);
   }
