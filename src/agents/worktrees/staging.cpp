@@ -3,7 +3,9 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <array>
+#include <set>
 
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
@@ -75,12 +77,12 @@ void leaveOutUsersOwn(const Context& context, const RunRecord& run, const LeftFi
   }
   const auto ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
   const auto before = files::read(note).value_or("");
-  auto names = listedNames(before);
-  const auto others = listedNames(listed);                                                     // in order
-  std::erase_if(names, [&](auto name) { return !std::ranges::binary_search(others, name); });  // it is committed by now
-  for (auto name : listedNames(ignored)) names.push_back(name.substr(0, name.find_last_not_of('/') + 1));
-  std::sort(names.begin(), names.end());
-  names.erase(std::unique(names.begin(), names.end()), names.end());
+  const auto others = listedNames(listed);  // in order
+  std::set<std::string_view> names;
+  for (auto name : listedNames(before)) {
+    if (std::ranges::binary_search(others, name)) names.insert(name);  // else it is committed by now
+  }
+  for (auto name : listedNames(ignored)) names.insert(name.substr(0, name.find_last_not_of('/') + 1));
   std::string noted;
   for (auto name : names) noted.append(name).push_back('\0');
   if (noted != before) orLog("leave out", files::replace(note, noted, 0600, files::Links::replace));
