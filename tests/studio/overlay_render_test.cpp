@@ -141,7 +141,7 @@ TEST_F(OverlayRenderTest, KeepsTheEarlierVideoUntilTheNewOneIsWhole) {
   auto text = [&](const std::string& input) {
     return call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"renders/old.mp4",{})", input, title));
   };
-  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("s were written: "));
+  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("partial file"));
 
   auto cancelled = machine.patience.within(300ms);
   film("media/long.mp4", {"-vf", "loop=-1:20,trim=end=600"});

@@ -78,6 +78,8 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   say(R"({"segments":[]})");
   EXPECT_THAT(transcribe(R"(,"model":"whisper-tiny-en","force":true)"),
               HasSubstr("the transcription returned no speech"));
+  machine.program("tools/ffmpeg/ffmpeg", "echo 'take-1.mov: Input/output error'");
+  EXPECT_EQ(transcribe(R"(,"force":true)"), "extract audio: take-1.mov: Input/output error");
   for (std::string end : {"for last; do :; done; echo sound > \"$last\"", "echo moov atom not found; exit 1"}) {
     machine.program("tools/ffmpeg/ffmpeg", "echo more >> \"$6\"; " + end);
     EXPECT_EQ(transcribe(R"(,"force":true)"),

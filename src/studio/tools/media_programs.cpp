@@ -66,11 +66,12 @@ double secondsOf(const std::string& duration) { return std::max(std::strtod(dura
 // What programs say of a file that grows is true of a part of it, or that it is damaged.
 Result<std::string> runOn(const fs::path& file, const Context& context, std::string_view what, const Command& command,
                           std::string_view input = {}) {
-  std::error_code isNoFile;
-  const auto size = fs::file_size(file, isNoFile);
+  std::error_code gone;
+  const auto size = fs::file_size(file, gone);
   auto output = runMediaProgram(context, what, command, input);
-  if (fs::file_size(file, isNoFile) == size) return output;
-  return fail("{}: {} is still being written - try again once it is complete", what, file.filename().string());
+  if (fs::file_size(file, gone) == size) return output;
+  return fail("{}: {} {}", what, file.filename().string(),
+              gone ? "can't be reached any more" : "is still being written - try again once it is complete");
 }
 
 }  // namespace
@@ -94,7 +95,13 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;
-  return runOn(folder / arguments.at(1), context, what, command, input);
+  auto complaints = TRY(runOn(folder / arguments.at(1), context, what, command, input));
+  for (auto line : text::split(complaints, "\n")) {  // it ends there as if the film did
+    for (auto sign : {"Input/output error", "No space left on device", "partial file"}) {
+      if (line.find(sign) != line.npos) return fail("{}: {}", what, line);
+    }
+  }
+  return complaints;
 }
 
 Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
@@ -113,7 +120,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
-  ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
+  ProbedVideo probed;
   for (const auto& stream : answer.streams) {
     if (stream.type == "audio") probed.sound.push_back(stream.codec);
     if (stream.type != "video" || probed.width > 0) continue;
@@ -121,7 +128,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.height = stream.isTurned() ? stream.width : stream.height;
     probed.duration = secondsOf(stream.duration);
   }
-  if (probed.duration == 0) probed.duration = probed.fileDuration;
+  if (probed.duration == 0) probed.duration = secondsOf(answer.format.duration);
   if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
     command.arguments = {"-v",      "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of",
                          "csv=p=0", file};

@@ -16,7 +16,8 @@ Result<std::string> runMediaProgram(const Context& context, std::string_view wha
                                     std::string_view input = {});
 
 // The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced. The result
-// is what ffmpeg complains of though it succeeds. Fails when that input has grown meanwhile: people copy into `media`.
+// is what ffmpeg complains of though it succeeds: tapes are never whole. Fails when a disk couldn't be read or was full,
+// and when that input has grown meanwhile: people copy into `media`.
 Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
                               const std::vector<std::string>& arguments, const fs::path& folder = {},
                               std::string_view input = {});
@@ -29,7 +30,6 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 struct ProbedVideo {
   int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture
   double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell
-  double fileDuration = 0;         // with the sound, which may go on
   std::vector<std::string> sound;  // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
 };
 

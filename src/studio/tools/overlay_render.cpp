@@ -209,20 +209,6 @@ std::string croppedToEven(const ProbedVideo& video) {
   return video.width % 2 == 0 && video.height % 2 == 0 ? "" : ",crop=trunc(iw/2)*2:trunc(ih/2)*2";
 }
 
-// Full disks and sources that break off don't always make ffmpeg fail, but it complains.
-Result<> finishRender(const Context& context, const Render& render, const fs::path& part, std::string_view complaints) {
-  if (!videoToolFileIsRegular(part)) return fail("ffmpeg reported success but wrote no output");
-  if (!text::isBlank(complaints)) {
-    auto written = probeVideo(*render.config, context, part).value_or(ProbedVideo()).fileDuration;
-    if (written <= 0 || written < 0.9 * render.video.duration) {
-      return fail("only {:.2f}s of {:.2f}s were written: {}", written, render.video.duration,
-                  videoTailOfOutput(complaints));
-    }
-  }
-  TRY_IN("move the finished render into place", moveIntoWorkspace(context, part, render.workspace, render.output));
-  return {};
-}
-
 struct Rendered {
   std::uint64_t size;
   std::string complaints;  // of ffmpeg
@@ -237,11 +223,12 @@ Result<Rendered> renderOverlayOutput(const Context& context, const Render& rende
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
-  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.work.path());
-  if (!rendered) return fail(rendered.error());
-  TRY_IN(label, finishRender(context, render, part, *rendered));
+  auto complaints = TRY(runFFmpeg(*render.config, context, label, arguments, render.work.path()));
+  if (!videoToolFileIsRegular(part)) return fail("{}: ffmpeg reported success but wrote no output", label);
+  TRY_IN(fmt::format("{}: move the finished render into place", label),
+         moveIntoWorkspace(context, part, render.workspace, render.output));
   std::error_code unknown;
-  return Rendered{fs::file_size(render.workspace / render.output, unknown), std::move(*rendered)};
+  return Rendered{fs::file_size(render.workspace / render.output, unknown), std::move(complaints)};
 }
 
 // Boxes stand in their place.
