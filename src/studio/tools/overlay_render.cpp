@@ -182,10 +182,10 @@ Result<> startsWithin(const ProbedVideo& video, double start) {
               video.duration);
 }
 
-// Whether a file of that kind takes the sound as it is.
+// Whether it is heard on all that plays a file of that kind.
 bool takesSound(std::string_view extension, std::string_view codec) {
-  if (extension == ".mkv" || text::isOneOf(codec, {"aac", "mp3", "ac3", "eac3", "alac"})) return true;
-  return extension == ".mov" ? codec.starts_with("pcm_") : codec == "opus";
+  if (extension == ".mkv" || text::isOneOf(codec, {"aac", "mp3"})) return true;
+  return extension == ".mov" && codec.starts_with("pcm_");
 }
 
 std::vector<std::string> encodingFor(const Render& render) {

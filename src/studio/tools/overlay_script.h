@@ -48,8 +48,10 @@ struct VideoTextOverlay {
 Result<std::vector<VideoTextOverlay>> parseVideoTextOverlays(const std::vector<json::Raw>& given);
 
 // A filter for the video before anything comes over it. Browsers record a picture when there is a new one: ffmpeg takes
-// that for up to a thousand a second, and a title in a pause would never be seen.
-inline constexpr std::string_view evenPictures = "fps='if(between(source_fps,1,240),source_fps,30)'";
+// that for up to a thousand a second, and a title in a pause would never be seen. The half pictures of tapes and
+// camcorders are made whole, as no player does it afterwards.
+inline constexpr std::string_view evenPictures =
+    "yadif=deint=interlaced,fps='if(between(source_fps,1,240),source_fps,30)'";
 
 // Subtitles in the form of Advanced SubStation Alpha, for a video of that size.
 Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays);
