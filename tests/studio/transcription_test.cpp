@@ -104,6 +104,12 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   EXPECT_THAT(both, HasSubstr(R"("reused": true)"));
   EXPECT_EQ(timesHeard(), 1) << "whoever comes second waits for the first";
 
+  put("media/b.mov", "film");
+  EXPECT_THAT(call(transcribeTool(session), R"({"media":"media/b.mov"})"), HasSubstr(R"("reused": false)"));
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": true)")) << "that of each film stays";
+  EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("take-1.mov"));
+  EXPECT_THAT(read("intermediates/transcripts/media/b.mov.md"), HasSubstr("Ja."));
+
   // Another take, filmed before that transcript was made.
   put("take-2.mov", "other film");
   fs::last_write_time(workspace / "take-2.mov", fs::file_time_type::clock::now() - 24h);
@@ -119,7 +125,7 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
   EXPECT_THAT(read("intermediates/transcript.json"),
               HasSubstr(R"("mediaSource": ")" + (machine.home() / "film.mov").string()));
-  EXPECT_EQ(timesHeard(), 3);
+  EXPECT_EQ(timesHeard(), 4);
   link("/missing.mov");
   EXPECT_EQ(transcribe(), "take-1.mov is linked from /missing.mov, which is not reachable right now");
 }

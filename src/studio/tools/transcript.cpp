@@ -31,6 +31,9 @@ std::string videoTranscriptMarkdown(const VideoTranscript& transcript) {
   return text;
 }
 
+// Where the recording's own transcript stays, without the extension.
+std::string ownPath(const VideoTranscript& transcript) { return "intermediates/transcripts/" + transcript.media; }
+
 Result<> write(const fs::path& workspace, std::string_view path, std::string_view content) {
   return files::replace(TRY(workspaceOutputPath(workspace, path)), content, 0644, files::Links::replace);
 }
@@ -45,17 +48,22 @@ VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media,
 
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source) {
-  auto text = files::read(workspace / transcriptPath, longestTranscript);
+  auto text = files::read(workspace / (ownPath(wanted) + ".json"), longestTranscript);
+  if (!text) text = files::read(workspace / transcriptPath, longestTranscript);  // by an earlier release
   auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
   bool isWanted = saved && saved->schemaVersion == transcriptSchema && saved->media == wanted.media &&
-                  saved->mediaSource == wanted.mediaSource && !saved->segments.empty();
+                  fs::path(saved->mediaSource).filename() == fs::path(wanted.mediaSource).filename() &&
+                  !saved->segments.empty();  // its disk may have another name each time
   if (!isWanted || changeTimeOf(source) > saved->generatedAt) return {};
   return std::move(*saved);
 }
 
 Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript) {
-  TRY_IN("write transcript", write(workspace, transcriptPath, json::encode(transcript, "\t") + "\n"));
-  TRY_IN("write transcript markdown", write(workspace, transcriptTextPath, videoTranscriptMarkdown(transcript)));
+  const auto data = json::encode(transcript, "\t") + "\n", text = videoTranscriptMarkdown(transcript);
+  TRY_IN("write transcript", write(workspace, transcriptPath, data));
+  TRY_IN("write transcript markdown", write(workspace, transcriptTextPath, text));
+  orLog("[video] keep the transcript", write(workspace, ownPath(transcript) + ".json", data));
+  orLog("[video] keep the transcript", write(workspace, ownPath(transcript) + ".md", text));
   return {};
 }
 

@@ -8,7 +8,7 @@
 #include "base/json.h"
 #include "base/times.h"
 
-// What is said in a recording, and when: by it agents know where to cut. Each workspace has one transcript.
+// What is said in a recording, and when: by it agents know where to cut.
 namespace pelora::studio {
 
 struct VideoTranscriptWord {
@@ -63,6 +63,7 @@ struct VideoTranscript {
 // One without text yet, for the file behind `media`.
 VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media, const fs::path& source);
 
+// The last one that an agent has asked for.
 inline constexpr auto transcriptPath = "intermediates/transcript.json",
                       transcriptTextPath = "intermediates/transcript.md";
 
@@ -70,7 +71,8 @@ inline constexpr auto transcriptPath = "intermediates/transcript.json",
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source);
 
-// Also as a text for people, beside it.
+// Also as a text for people, beside it, and both once more below intermediates/transcripts, where those of all
+// recordings stay: each took hours.
 Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript);
 
 std::string videoTimecode(double seconds);  // "01:02:05.500"

@@ -20,8 +20,8 @@ constexpr auto description =
     "intermediates/transcript.md. Returns the alignment mode: word means every word carries its own timing, segment "
     "means the WhisperX aligner is missing or has failed, and cuts made from this transcript land on segment "
     "boundaries. Re-running returns the saved transcript unless force is true, because transcription is the slowest "
-    "step in the pipeline. There is one transcript: that of another media file replaces it, so copy it first if you "
-    "still need it.";
+    "step in the pipeline. That of the next media file takes its place, but all stay in intermediates/transcripts/: "
+    "search there for what is said in any of them.";
 
 constexpr auto schema = R"json({
   "type": "object",
@@ -161,7 +161,9 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   auto transcript = newVideoTranscript(workspace, text::trimmed(arguments.media), source);
   auto saved = [&]() -> std::optional<VideoTranscript> {
     if (arguments.force) return {};
-    return readExistingVideoTranscript(workspace, transcript, source);
+    auto existing = readExistingVideoTranscript(workspace, transcript, source);
+    if (existing) orLog("[video] take the saved transcript", writeVideoTranscript(workspace, *existing));
+    return existing;
   };
   if (auto existing = saved()) return resultOf(*existing, true);
 
