@@ -53,12 +53,12 @@ constexpr std::string_view videoStudioInstructions =
     "decides it: when the user's request conflicts with the brand, say so and let the user choose rather than silently "
     "rewriting either. media/.links.json lists linked source files that live outside the workspace: read each entry's "
     "absolute source path in place (ffmpeg reads absolute paths) and never assume that a bin file exists physically in "
-    "media/. When a linked source is unreachable, stop and tell the user which file is offline instead of cutting "
-    "around it. Transcriptions and renders take long: wait until the tool has given its result, because whatever still "
-    "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it. Folders beside this "
-    "one may be the user's copies of the project: leave them alone. When the user misses films or changes that such a "
-    "copy may hold, name this folder, and say that Pelora goes on in the copy once the user has taken project.json out "
-    "of this one.";
+    "media/. When a linked source is unreachable or has another size than listed, stop and tell the user which file is "
+    "offline instead of cutting around it. Transcriptions and renders take long: wait until the tool has given its "
+    "result, because whatever still runs when you answer is stopped. project.json belongs to Pelora: never change or "
+    "replace it. Folders beside this one may be the user's copies of the project: leave them alone. When the user "
+    "misses films or changes that such a copy may hold, name this folder, and say that Pelora goes on in the copy once "
+    "the user has taken project.json out of this one.";
 
 // Knows whether a tool is at work, from what an agent tells: a transcription takes hours in which nothing else comes.
 class ToolsAtWork {
@@ -116,6 +116,7 @@ void VideoTurn::run() {
 Result<> VideoTurn::work(agents::TurnWatch& watch) const {
   const auto& workspace = order_.workspace;
   removeUnfinishedImports(workspace);
+  linkVideoImportSources(context_, {}, workspace);  // the disks may have other names today
   auto manifest = readVideoProjectManifest(workspace);
   std::string instructions(videoStudioInstructions);
   if (auto renewed = refreshKnowledge(); !renewed) {

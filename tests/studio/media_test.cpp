@@ -49,8 +49,9 @@ TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {
                         R"({{"source":"{1}/gone","error":"source is not reachable: no such file or directory"}}])",
                         other, machine.home().string()));
   EXPECT_EQ(content("media/Clip (3).mp4"), "second");
-  EXPECT_EQ(content("media/.links.json"),
-            fmt::format("[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\"\n\t}}\n]", clip));
+  EXPECT_EQ(
+      content("media/.links.json"),
+      fmt::format("[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\",\n\t\t\"size\": 4\n\t}}\n]", clip));
 
   fs::remove(clip);
   auto listed = ask("GET", "files?projectId=1&dir=media");
@@ -66,6 +67,30 @@ TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {
   }
   EXPECT_EQ(ask("GET", "files?projectId=1&dir=renders"), "200 []");
   EXPECT_EQ(content("media/.links.json"), "broken");
+}
+
+// Two of one make, with films of one name, are called by the order in which they are attached.
+TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
+  const auto disks = machine.home() / "disks";
+  import({file("disks/USB/DCIM/1.mov", "flood"), file("disks/USB1/DCIM/1.mov", "birthday")}, "link");
+  auto film = [&](const std::string& name) {
+    auto found = resolveVideoMediaSource(workspace, name);
+    return found ? need(files::read(*found)) : found.error().text();
+  };
+  fs::rename(disks / "USB", disks / "USB2");
+  fs::rename(disks / "USB1", disks / "USB");
+  EXPECT_EQ(film("1.mov"), "flood");
+  EXPECT_EQ(film("1 (2).mov"), "birthday");
+  EXPECT_NE(import({disks / "USB2/DCIM/1.mov"}, "link").find(R"("dest":"1.mov")"), std::string::npos);
+
+  fs::remove_all(disks / "USB2");
+  fs::rename(disks / "USB", disks / "USB2");
+  EXPECT_EQ(film("1.mov"),
+            fmt::format("1.mov is linked from {}/USB2/DCIM/1.mov, which is not reachable right now", disks.string()))
+      << "that is the other film";
+  fs::rename(disks / "USB2", disks / "USB");
+  need(files::replace(disks / "USB/DCIM/1.mov", "birthday, with a title"));
+  EXPECT_EQ(film("1 (2).mov"), "birthday, with a title");
 }
 
 TEST_F(MediaRoutesTest, ImportTheMediaOfAFolder) {

@@ -29,6 +29,27 @@ bool describe(int folder, const fs::path& file, VideoFileEntry& entry) {
   return true;
 }
 
+// Finds the file of a link. Disks come back under other names, and two of one make under each other's. So it is known
+// by its size, and one folder on the way may be called otherwise. Only what was changed since `listed` has another
+// size.
+void locate(VideoMediaLink& link, const Time& listed) {
+  VideoFileEntry found;
+  const fs::path source = link.source;
+  auto isSame = [&] { return link.size == 0 || found.sizeBytes == link.size || found.modifiedAt > listed; };
+  link.isMissing = !describe(AT_FDCWD, source, found) || !isSame();
+  if (!link.isMissing) link.size = found.sizeBytes;
+  if (!link.isMissing || link.size == 0) return;
+  for (auto folder = source.parent_path(); folder.parent_path().has_relative_path(); folder = folder.parent_path()) {
+    for (const auto& other : foldersIn(folder.parent_path()).value_or(std::vector<fs::path>())) {
+      auto place = other / source.lexically_relative(folder);
+      if (!describe(AT_FDCWD, place, found) || found.sizeBytes != link.size) continue;
+      link.source = place;
+      link.isMissing = false;
+      return;
+    }
+  }
+}
+
 bool isLinked(const std::vector<VideoMediaLink>& links, std::string_view name) {
   return std::any_of(links.begin(), links.end(), [&](auto& each) { return text::sameIgnoringCase(each.name, name); });
 }
@@ -88,11 +109,15 @@ bool videoMediaFile(std::string_view name) {
 }
 
 Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
-  auto list = files::read(workspace / "media" / linkFile, 64 << 20);
+  const auto file = workspace / "media" / linkFile;
+  auto list = files::read(file, 64 << 20);
   if (!list && list.error().is(errors::notFound)) return std::vector<VideoMediaLink>();
   if (!list) return fail(list.error().in("read link manifest"));
   auto links = TRY_IN("parse link manifest", json::decode<std::vector<VideoMediaLink>>(*list));
   std::erase_if(links, [](auto& each) { return each.name.empty() || each.source.empty(); });
+  VideoFileEntry listed;
+  describe(AT_FDCWD, file, listed);
+  for (auto& link : links) locate(link, listed.modifiedAt);
   return links;
 }
 
@@ -109,7 +134,7 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
   for (const auto& link : TRY(readVideoLinks(workspace))) {
     if (link.name != linked) continue;
     // As a whole path, since tools take "http:/…" for an address.
-    if (videoToolFileIsRegular(link.source)) return fs::absolute(link.source);
+    if (!link.isMissing) return fs::absolute(link.source);
     return fail("{} is linked from {}, which is not reachable right now", link.name, link.source);
   }
   return fail("no media file or link named {} in this workspace", name);
@@ -133,7 +158,7 @@ Result<std::vector<VideoFileEntry>> linkedVideoFileEntries(const fs::path& works
   std::vector<VideoFileEntry> entries;
   for (auto& link : TRY(readVideoLinks(workspace))) {
     VideoFileEntry row{.name = link.name, .linked = true, .source = link.source};
-    row.missing = !describe(AT_FDCWD, link.source, row);
+    row.missing = link.isMissing || !describe(AT_FDCWD, link.source, row);
     entries.push_back(std::move(row));
   }
   return entries;
@@ -174,13 +199,16 @@ std::vector<Result<std::string>> linkVideoImportSources(const Context& context, 
     auto lock = TRY(lockVideoWorkspace(context, workspace));
     auto links = TRY(readVideoLinks(workspace));
     for (const auto& source : sources) {
-      auto present = std::find_if(links.begin(), links.end(), [&](auto& each) { return each.source == source; });
+      auto present = std::find_if(links.begin(), links.end(),
+                                  [&](auto& each) { return each.source == source && !each.isMissing; });
       bool isNew = present == links.end();
       names.push_back(isNew ? videoImportDestName(source) : present->name);
       if (!isNew || !names.back()) continue;
       names.back() = freeMediaName(workspace / "media", *names.back(), links);
       links.push_back({.name = *names.back(), .source = source});
+      locate(links.back(), {});
     }
+    if (links.empty()) return {};
     TRY_IN("could not save the link manifest", writeVideoLinks(workspace, links));
     return {};
   };

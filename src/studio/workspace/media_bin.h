@@ -14,12 +14,15 @@
 namespace pelora::studio {
 
 struct VideoMediaLink {
-  std::string name;    // under which it is shown in `media`
-  std::string source;  // as it was imported
+  std::string name;        // under which it is shown in `media`
+  std::string source;      // where it was last
+  std::uint64_t size = 0;  // by which it is known when its disk comes back under another name; 0: not known yet
+  bool isMissing = false;  // now
 
   void members(auto&& json) {
     json("name", name);
     json("source", source);
+    json("size", size, json::OmitEmpty);
   }
 };
 
@@ -55,7 +58,7 @@ VideoImportResult importResultOf(const std::string& source, const Result<std::st
 
 bool videoMediaFile(std::string_view name);  // by its extension
 
-// None when there is no list.
+// As their files lie now. None when there is no list.
 Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace);
 
 // The file behind what agents call a recording: a path in the workspace, or its name in `media`, linked or not.
@@ -77,7 +80,8 @@ std::string numberedFileName(const std::string& name, int number);
 // Removes what killed processes have left of their imports, which may be as large as the footage.
 void removeUnfinishedImports(const fs::path& workspace);
 
-// Adds files to the list, and gives their names there. One that is there already keeps it.
+// Adds files to the list, if any, and gives their names there. One that is there already keeps it. Agents read the
+// list, so it also tells then where all files are now.
 std::vector<Result<std::string>> linkVideoImportSources(const Context& context, const std::vector<std::string>& sources,
                                                         const fs::path& workspace);
 
