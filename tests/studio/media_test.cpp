@@ -94,9 +94,9 @@ TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
 }
 
 TEST_F(MediaRoutesTest, ImportTheMediaOfAFolder) {
-  for (auto name : {"b.MOV", "sub/a.wav", "notes.txt", ".hidden/c.mp4"}) file(std::string("shoot/") + name);
+  for (auto name : {"b.MTS", "sub/a.wav", "notes.txt", ".hidden/c.mp4"}) file(std::string("shoot/") + name);
   EXPECT_EQ(need(collectVideoImportSources(machine.patience, (machine.home() / "shoot").string())),
-            (std::vector<std::string>{machine.home() / "shoot/b.MOV", machine.home() / "shoot/sub/a.wav"}));
+            (std::vector<std::string>{machine.home() / "shoot/b.MTS", machine.home() / "shoot/sub/a.wav"}));
   fs::create_directory(machine.home() / "many");
   for (int i = 0; i <= 500; ++i) std::ofstream(machine.home() / fmt::format("many/{}.png", i));
   EXPECT_NE(import({machine.home() / "many"}, "link").find("more than 500 media files"), std::string::npos);

@@ -101,9 +101,10 @@ VideoImportResult importResultOf(const std::string& source, const Result<std::st
 }
 
 bool videoMediaFile(std::string_view name) {
-  constexpr std::string_view extensions[] = {".mp4",  ".mov",  ".mkv", ".webm", ".avi", ".m4v", ".mp3",
-                                             ".wav",  ".m4a",  ".aac", ".flac", ".ogg", ".png", ".jpg",
-                                             ".jpeg", ".webp", ".gif", ".srt",  ".vtt"};
+  constexpr std::string_view extensions[] = {
+      ".mp4", ".mov", ".mkv", ".webm", ".avi",  ".m4v", ".mts",  ".m2ts", ".mpg",  ".mpeg", ".vob",
+      ".wmv", ".dv",  ".3gp", ".mp3",  ".wav",  ".m4a", ".aac",  ".flac", ".ogg",  ".opus", ".wma",
+      ".amr", ".png", ".jpg", ".jpeg", ".webp", ".gif", ".heic", ".tif",  ".tiff", ".srt",  ".vtt"};
   auto dot = name.rfind('.');
   return dot != name.npos && text::isOneOf(text::lower(name.substr(dot)), extensions);
 }
