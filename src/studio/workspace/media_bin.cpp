@@ -19,6 +19,7 @@ namespace {
 constexpr auto linkFile = ".links.json";
 constexpr std::size_t mostSources = 500;
 constexpr int mostNames = 100;
+constexpr std::uint64_t leftFree = 1 << 30;  // in bytes: without any, nothing works on a computer
 
 // False when there is no regular file. A relative path is told from `folder`, which is an open one.
 bool describe(int folder, const fs::path& file, VideoFileEntry& entry) {
@@ -249,6 +250,10 @@ Result<std::string> copyVideoImportFile(const Context& context, const std::strin
   auto status = fs::status(source, error);
   if (!fs::exists(status)) return fail("open source: {}", Error::ofSystem(error ? error.value() : ENOENT).text());
   if (!fs::is_regular_file(status)) return fail("source is not a regular file");
+  auto room = files::freeDiskBytesAt(workspace / folder);
+  if (room > 0 && room < fs::file_size(source, error) + leftFree) {
+    return fail("there isn't enough free disk space for a copy - link the file instead");
+  }
   return writeVideoMediaFile(context, workspace, folder, name,
                              [&](Draft& draft) { return files::copyWhole(context, source, draft); });
 }
