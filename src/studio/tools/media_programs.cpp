@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 
 #include "base/json.h"
 #include "base/text.h"
@@ -22,18 +23,13 @@ Result<fs::path> find(const Config& config, std::string_view tool) {
 
 // What ffprobe answers.
 struct ProbedMedia {
-  struct SideData {
-    double rotation = 0;
-
-    void members(auto&& json) { json("rotation", rotation); }
-  };
   struct Stream {
     std::string type, codec, duration;
     int width = 0, height = 0;
-    std::vector<SideData> sideData;
+    std::vector<std::map<std::string, double>> sideData;
 
     bool isTurned() const {
-      return std::any_of(sideData.begin(), sideData.end(), [](auto& each) { return std::abs(each.rotation) == 90; });
+      return std::any_of(sideData.begin(), sideData.end(), [](auto each) { return std::abs(each["rotation"]) == 90; });
     }
 
     void members(auto&& json) {
@@ -45,14 +41,9 @@ struct ProbedMedia {
       json("side_data_list", sideData);
     }
   };
-  struct Format {
-    std::string duration;
-
-    void members(auto&& json) { json("duration", duration); }
-  };
 
   std::vector<Stream> streams;
-  Format format;
+  std::map<std::string, std::string> format;
 
   void members(auto&& json) {
     json("streams", streams);
@@ -128,7 +119,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.height = stream.isTurned() ? stream.width : stream.height;
     probed.duration = secondsOf(stream.duration);
   }
-  if (probed.duration == 0) probed.duration = secondsOf(answer.format.duration);
+  if (probed.duration == 0) probed.duration = secondsOf(answer.format["duration"]);
   if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
     command.arguments = {"-v",      "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of",
                          "csv=p=0", file};
