@@ -129,12 +129,9 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
   for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
     if (auto file = resolveWorkspaceFile(workspace, path); file && videoToolFileIsRegular(*file)) return file;
   }
-  auto linked = name;
-  for (std::string_view prefix : {"./", "media/"}) {
-    if (linked.starts_with(prefix)) linked.remove_prefix(prefix.size());
-  }
+  const auto path = fs::path(name).lexically_normal();
   for (const auto& link : TRY(readVideoLinks(workspace))) {
-    if (link.name != linked) continue;
+    if (path != link.name && path != fs::path("media") / link.name) continue;
     // As a whole path, since tools take "http:/…" for an address.
     if (!link.isMissing) return fs::absolute(link.source);
     return fail("{} is linked from {}, which is not reachable right now", link.name, link.source);
