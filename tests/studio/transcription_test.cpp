@@ -104,6 +104,9 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   EXPECT_THAT(both, HasSubstr(R"("reused": true)"));
   EXPECT_EQ(timesHeard(), 1) << "whoever comes second waits for the first";
 
+  put("intermediates/transcript.md", "corrected");
+  transcribe();
+  EXPECT_EQ(read("intermediates/transcript.md"), "corrected");
   put("media/b.mov", "film");
   EXPECT_THAT(call(transcribeTool(session), R"({"media":"media/b.mov"})"), HasSubstr(R"("reused": false)"));
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": true)")) << "that of each film stays";

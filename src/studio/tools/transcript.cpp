@@ -48,14 +48,17 @@ VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media,
 
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source) {
-  auto text = files::read(workspace / (ownPath(wanted) + ".json"), longestTranscript);
-  if (!text) text = files::read(workspace / transcriptPath, longestTranscript);  // by an earlier release
-  auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
-  bool isWanted = saved && saved->schemaVersion == transcriptSchema && saved->media == wanted.media &&
-                  fs::path(saved->mediaSource).filename() == fs::path(wanted.mediaSource).filename() &&
-                  !saved->segments.empty();  // its disk may have another name each time
-  if (!isWanted || changeTimeOf(source) > saved->generatedAt) return {};
-  return std::move(*saved);
+  for (const auto& path : {std::string(transcriptPath), ownPath(wanted) + ".json"}) {
+    auto text = files::read(workspace / path, longestTranscript);
+    auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
+    bool isWanted = saved && saved->schemaVersion == transcriptSchema && saved->media == wanted.media &&
+                    fs::path(saved->mediaSource).filename() == fs::path(wanted.mediaSource).filename() &&
+                    !saved->segments.empty();  // its disk may have another name each time
+    if (!isWanted || changeTimeOf(source) > saved->generatedAt) continue;
+    if (path != transcriptPath) orLog("[video] take the saved transcript", writeVideoTranscript(workspace, *saved));
+    return std::move(*saved);
+  }
+  return {};
 }
 
 Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript) {

@@ -67,7 +67,8 @@ VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media,
 inline constexpr auto transcriptPath = "intermediates/transcript.json",
                       transcriptTextPath = "intermediates/transcript.md";
 
-// The saved one, if it is of the same recording as `wanted` and that hasn't changed since.
+// The saved one, if it is of the same recording as `wanted` and that hasn't changed since. It takes the
+// place of the last one.
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source);
 

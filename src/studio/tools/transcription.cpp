@@ -161,9 +161,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   auto transcript = newVideoTranscript(workspace, text::trimmed(arguments.media), source);
   auto saved = [&]() -> std::optional<VideoTranscript> {
     if (arguments.force) return {};
-    auto existing = readExistingVideoTranscript(workspace, transcript, source);
-    if (existing) orLog("[video] take the saved transcript", writeVideoTranscript(workspace, *existing));
-    return existing;
+    return readExistingVideoTranscript(workspace, transcript, source);
   };
   if (auto existing = saved()) return resultOf(*existing, true);
 

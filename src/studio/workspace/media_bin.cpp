@@ -30,9 +30,8 @@ bool describe(int folder, const fs::path& file, VideoFileEntry& entry) {
   return true;
 }
 
-// Finds the file of a link. Disks come back under other names, and two of one make under each other's. So it is known
-// by its size, and one folder on the way may be called otherwise. Only what was changed since `listed` has another
-// size.
+// Finds the file of a link. Disks come back under other names, and two of one make under each other's: it is known by
+// its size, unless it was changed since `listed`, and one folder on the way there may be called otherwise.
 void locate(VideoMediaLink& link, const Time& listed) {
   VideoFileEntry found;
   const fs::path source = link.source;
