@@ -49,6 +49,7 @@ TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {
                         R"({{"source":"{1}/gone","error":"source is not reachable: no such file or directory"}}])",
                         other, machine.home().string()));
   EXPECT_EQ(content("media/Clip (3).mp4"), "second");
+  EXPECT_EQ(ask("GET", "preview?projectId=1&file=media/clip.mp4"), "200 film");
   EXPECT_EQ(
       content("media/.links.json"),
       fmt::format("[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\",\n\t\t\"size\": 4\n\t}}\n]", clip));

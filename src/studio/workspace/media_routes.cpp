@@ -52,6 +52,9 @@ void handleVideoStudioPreview(http::Request& request, http::ResponseWriter& repl
   auto workspace = workspaces.findFor(reply, project, "preview");
   if (!workspace) return;
   auto file = resolveWorkspaceFile(*workspace, name);
+  if (!file && file.error().is(errors::notFound)) {
+    if (auto linked = resolveVideoMediaSource(*workspace, name)) file = std::move(linked);
+  }
   std::error_code unreadable;
   if (file ? !fs::is_regular_file(*file, unreadable) : file.error().is(errors::notFound)) {
     return writeError(reply, 404, "file not found");
