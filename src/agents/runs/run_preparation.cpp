@@ -168,6 +168,7 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   run.worktreeDir =
       TRY(isThread ? setupThreadWorkspace(bridge, context, run, report) : setupWorktree(bridge, context, run));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
+  if (getsWorktree && !run.isInContainer()) report("Asking your shell for the project's variables");  // may take long
   if (!beside.finish(context)) return fail(context.cause());
   if (uncommitted > 0) {
     report(fmt::format("Your uncommitted changes ({} file{}) aren't in it", uncommitted, uncommitted == 1 ? "" : "s"));
