@@ -159,6 +159,8 @@ WebKitUserContentManager* Pages::newContentManager() {
   };
   for (const auto& pattern : ownPages_) {
     add(startScript_, pattern);
+    // To ask for what they may do already would take it from them.
+    add("Notification.requestPermission = async () => Notification.permission;", pattern);
     add(droppedFilesScript, pattern);
     add(screenReaderScript, pattern);
   }
