@@ -40,6 +40,7 @@ constexpr char dropPage[] = R"(<body style="height: 100vh"><script>
     const [file] = event.dataTransfer.files;
     call('dropped ' + file.name + ' ' + await file.text());
   };
+  onpaste = ({clipboardData: {files}}) => call('pasted ' + [...files].map(file => file.type));
   onload = () => call('ready');
 </script>)";
 
