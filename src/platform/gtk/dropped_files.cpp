@@ -34,17 +34,14 @@ const char droppedFilesScript[] = R"js((() => {
     if (below) dispatch('dragenter', below, unknown);
     if (former) dispatch('dragleave', former, unknown);
   };
-  const leave = () => {
-    move(null);
-    cover.remove();
-  };
 
   const onDrag = event => {
     if (!event.isTrusted || !hasFiles(event)) return;
     event.stopImmediatePropagation();
     if (event.type === 'dragleave') {
-      if (event.target === cover && !event.relatedTarget) leave();
-      return;
+      if (event.target !== cover || event.relatedTarget) return;
+      move(null);
+      return cover.remove();
     }
     if (!cover.isConnected) document.documentElement.append(cover);
     if (event.type !== 'dragover') return;
