@@ -87,7 +87,8 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
   std::string mail;
   for (int i = 0; i < 20; ++i) mail += "The bicycles are done. ";
   const std::tuple<const char*, std::string, const char*> cases[] = {
-      {"Hello", mail + mail + mail + mail + mail + R"(\n\nWho repairs the boiler?)", "\nThe  boiler is repaired by Ms Krüger."},
+      {"Hello", mail + mail + mail + mail + mail + R"(\n\nWho repairs the boiler?)",
+       "\nThe  boiler is repaired by Ms Krüger."},
       {"Hello", mail + "We need the boiler repaired. " + mail, "\nThe  boiler is repaired by Ms Krüger."},
       {"Hello", "Who repairs the boiler?", "\nThe  boiler is repaired by Ms Krüger.\nShe comes"},
       {"Who repairs the boiler?", "and by when must she be done?", "She comes until\u00A03 May."},

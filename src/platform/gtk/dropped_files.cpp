@@ -47,8 +47,7 @@ const char droppedFilesScript[] = R"js((() => {
     if (event.type !== 'dragover') return;
     place = {clientX: event.clientX, clientY: event.clientY, screenX: event.screenX, screenY: event.screenY};
     move(document.elementsFromPoint(event.clientX, event.clientY).find(element => element !== cover));
-    const taken = below && (dispatch('dragover', below, unknown) || below.type === 'file');
-    if (taken) return;
+    if (below && (dispatch('dragover', below, unknown) || below.type === 'file')) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';
   };
