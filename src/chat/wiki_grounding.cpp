@@ -72,10 +72,10 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
 }
 
 // With the questions before it, without which it may not be understood; and alone, as it may be about something else.
-// What is asked about a long text may stand behind that, where no search looks.
+// What is asked about a long text may stand behind all that a search looks at.
 std::vector<std::string> queriesFor(const std::string& question, const std::string& before) {
-  constexpr std::size_t longestSearch = 300;
-  if (question.size() > longestSearch) return {question.substr(question.rfind('\n') + 1), question};
+  constexpr std::size_t mailSize = 300;
+  if (question.size() > mailSize) return {question, question.substr(question.rfind('\n') + 1)};
   if (question.empty() || text::isBlank(before)) return {question};
   constexpr std::size_t enough = 200;  // characters; a whole conversation would take the model for vectors too long
   return {fmt::format("{} {}", question, text::cutCharacters(before, enough)), question};
@@ -102,8 +102,8 @@ std::string_view stemOf(std::string_view word) {
 
 // Where a text has the rarest words of a query close together. The search's own snippet counts "bis" like "Attest".
 std::size_t placeOf(std::string_view query, const std::string& text) {
-  constexpr std::size_t longestQuery = 500, shortestWord = 3, close = 200;  // bytes
-  std::map<std::size_t, double> found;                                      // the weights of words by where they are
+  constexpr std::size_t longestQuery = 2'000, shortestWord = 3, close = 200;  // bytes
+  std::map<std::size_t, double> found;                                        // the weights of words by where they are
   const auto words = wiki::withBlanks(text::onOneLine(text::cutBytes(query, longestQuery)));
   for (auto word : text::split(words, " ")) {
     word = stemOf(word);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "bridge/cloud.h"
@@ -19,27 +20,18 @@ using Rows = std::vector<std::int64_t>;
 // title.
 std::vector<DocRow> fuse(std::vector<std::vector<DocRow>> rankings, std::string_view query, std::size_t limit) {
   auto title = wantedBy(query).title;
-  struct Hit {
-    DocRow document;
-    double score;
-  };
-  std::vector<Hit> hits;
+  std::map<std::int64_t, double> scores;
+  std::vector<DocRow> documents;
   for (auto& ranking : rankings) {
-    for (std::size_t i = 0; i < ranking.size(); ++i) {
-      bool isAskedFor = wantedBy(ranking[i].title).title == title;
-      auto share = isAskedFor ? 1 : 1.0 / double(60 + i + 1);
-      auto known = std::find_if(hits.begin(), hits.end(), [&](auto& hit) { return hit.document.id == ranking[i].id; });
-      if (known != hits.end()) {
-        known->score += share;
-      } else {
-        hits.push_back({std::move(ranking[i]), share});
-      }
+    double place = 60;
+    for (auto& document : ranking) {
+      auto [score, isNew] = scores.try_emplace(document.id);
+      score->second += wantedBy(document.title).title == title ? 1 : 1 / ++place;
+      if (isNew) documents.push_back(std::move(document));
     }
   }
-  std::stable_sort(hits.begin(), hits.end(), [](auto& a, auto& b) { return a.score > b.score; });
-  if (hits.size() > limit) hits.resize(limit);
-  std::vector<DocRow> documents;
-  for (auto& hit : hits) documents.push_back(std::move(hit.document));
+  std::ranges::stable_sort(documents, std::greater(), [&](const DocRow& document) { return scores[document.id]; });
+  documents.resize(std::min(documents.size(), limit));
   return documents;
 }
 

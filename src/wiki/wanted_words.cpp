@@ -9,8 +9,8 @@ namespace pelora::wiki {
 
 namespace {
 
-constexpr std::size_t longestQuery = 300;  // characters
-constexpr std::size_t mostWords = 16;
+constexpr std::size_t longestQuery = 2'000;  // characters
+constexpr std::size_t mostWords = 200;
 
 // The index knows the endings of English words; these are English too.
 constexpr std::string_view stopWords[] = {
@@ -99,7 +99,7 @@ std::string withBlanks(std::string_view text) {
 }
 
 std::string otherSpellings(const WantedWord& word) {
-  static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
+  static const RE2 letters(R"re("(\pL{3,50})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
       version(R"re("(v?)(\d[\d.]*)")re");
   std::string written, sign;
   if (word.terms > 1) return {};

@@ -87,7 +87,9 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
   std::string mail;
   for (int i = 0; i < 20; ++i) mail += "The bicycles are done. ";
   const std::tuple<const char*, std::string, const char*> cases[] = {
-      {"Hello", mail + R"(\n\nWho repairs the boiler?)", "\nThe  boiler is repaired by Ms Krüger."},
+      {"Hello", mail + mail + mail + mail + mail + R"(\n\nWho repairs the boiler?)",
+       "\nThe  boiler is repaired by Ms Krüger."},
+      {"Hello", mail + "We need the boiler repaired. " + mail, "\nThe  boiler is repaired by Ms Krüger."},
       {"Hello", "Who repairs the boiler?", "\nThe  boiler is repaired by Ms Krüger.\nShe comes"},
       {"Who repairs the boiler?", "and by when must she be done?", "She comes until\u00A03 May."},
       {"Who repairs the boiler?", "What does parking cost?", "\nParking costs 42 euros."},
@@ -101,7 +103,7 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
                                       question))
                      .back();
     EXPECT_THAT(heard, HasSubstr(answer)) << question;
-    EXPECT_LT(heard.size(), 4000u);
+    EXPECT_LT(heard.size(), question.size() + 4000);
   }
 }
 

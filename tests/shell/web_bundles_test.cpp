@@ -123,9 +123,11 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   publish(Release("1.0"));
   ASSERT_EQ(update(), "");
   auto pageOfNextStart = [&](std::string_view state) {
-    WebBundles next{desktop.platform, settings, drafts, events, tasks};
+    Tasks own;
+    WebBundles next{desktop.platform, settings, drafts, events, own};
     auto page = pageOf(next);
-    EXPECT_TRUE(next.updateWebBundle(Context()));
+    next.checkInBackground();
+    own.finish(Context());
     auto commands = next.commands();
     auto status = commands.front().body(Call(Context(), "web_bundle_status", "{}", "main"));
     EXPECT_THAT(status.value(), testing::HasSubstr(state));
@@ -140,6 +142,9 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   const std::string draft = "draft/https://api.example.com/1/7/5";
   drafts.keep(draft, "{}");
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
+  site.answer(manifestPath, "", "503 Service Unavailable");
+  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html")) << "it is there without a network, too";
+  publish(Release("1.0"));
   EXPECT_EQ(apply(), "");  // for who wants it nevertheless
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
   home.configure(R"({"tenant_id":2,"user_id":7})");

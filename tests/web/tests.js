@@ -106,6 +106,10 @@ const tests = {
           '<a href="https://a.org/b*c*d" target="_blank">a.org/b*c*d</a></p>',
       ],
       [
+        'www.a.org/b_c_d.pdf',
+        '<p><a href="http://www.a.org/b_c_d.pdf" target="_blank">www.a.org/b_c_d.pdf</a></p>',
+      ],
+      [
         'http://es:9200/*/_search, http://es:9200/*/_count',
         '<p><a href="http://es:9200/*/_search" target="_blank">es:9200/*/_search</a>, ' +
           '<a href="http://es:9200/*/_count" target="_blank">es:9200/*/_count</a></p>',
@@ -431,14 +435,30 @@ const tests = {
     main.tell('menu-action', 'new-document');
     main.press('Escape');
     equal([focused().id, main.location.pathname], ['query', '/']);
+    main.write('query', 'al');
+    main.press('Escape');
+    main.tell('menu-action', 'new-document');
+    main.press('Escape');
+    equal([main.query.selectionStart, main.query.selectionEnd], [0, 2]); // for the next search
   },
 
-  async 'All of a page is selected, and nothing beside it'() {
+  async 'All of a page is selected and copied, and nothing beside it'() {
     const main = await open('/documents/2');
     await main.until(() => main.document.title === 'Batteries');
     main.page.focus();
     main.document.execCommand('selectAll');
-    equal(/^Batteries\n.*\nThey last for years\.$/.test(`${main.getSelection()}`.trim()), true);
+    const copies = (text, markup) => {
+      const clipboardData = new main.DataTransfer();
+      main.page.dispatchEvent(new main.ClipboardEvent('copy', { clipboardData, bubbles: true }));
+      const copied = clipboardData.getData('text/html');
+      equal([clipboardData.getData('text/plain').trim(), copied.includes(markup) || copied], [text, true]);
+    };
+    copies(
+      'Batteries\nThey last for years.',
+      '<header dir="auto"><h1>Batteries</h1></header><p dir="auto">They last for <em>years</em>.</p>',
+    );
+    main.getSelection().selectAllChildren(main.page.querySelector('em'));
+    copies('years', '<p><em>years</em></p>');
   },
 
   async 'Several lines are pasted into the text, not into the title'() {

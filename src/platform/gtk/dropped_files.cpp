@@ -17,11 +17,14 @@ const char droppedFilesScript[] = R"js((() => {
     const types = event.dataTransfer.types;
     return types.includes('text/uri-list') && !types.includes('text/plain');
   };
+  const transferOf = files => {
+    const transfer = new DataTransfer();
+    for (const file of files) transfer.items.add(file);
+    return transfer;
+  };
   const dispatch = (type, target, files) => {
-    const dataTransfer = new DataTransfer();
-    for (const file of files) dataTransfer.items.add(file);
-    const event = new DragEvent(type, {bubbles: true, cancelable: true, composed: true, dataTransfer, ...place});
-    return !target.dispatchEvent(event);
+    const init = {bubbles: true, cancelable: true, composed: true, dataTransfer: transferOf(files), ...place};
+    return !target.dispatchEvent(new DragEvent(type, init));
   };
   const unknown = [new File([], '')];  // what they are is only known after the drop
   const move = target => {
@@ -31,24 +34,20 @@ const char droppedFilesScript[] = R"js((() => {
     if (below) dispatch('dragenter', below, unknown);
     if (former) dispatch('dragleave', former, unknown);
   };
-  const leave = () => {
-    move(null);
-    cover.remove();
-  };
 
   const onDrag = event => {
     if (!event.isTrusted || !hasFiles(event)) return;
     event.stopImmediatePropagation();
     if (event.type === 'dragleave') {
-      if (event.target === cover && !event.relatedTarget) leave();
-      return;
+      if (event.target !== cover || event.relatedTarget) return;
+      move(null);
+      return cover.remove();
     }
     if (!cover.isConnected) document.documentElement.append(cover);
     if (event.type !== 'dragover') return;
     place = {clientX: event.clientX, clientY: event.clientY, screenX: event.screenX, screenY: event.screenY};
     move(document.elementsFromPoint(event.clientX, event.clientY).find(element => element !== cover));
-    const taken = below && (dispatch('dragover', below, unknown) || below.type === 'file');
-    if (taken) return;
+    if (below && (dispatch('dragover', below, unknown) || below.type === 'file')) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';
   };
@@ -61,11 +60,22 @@ const char droppedFilesScript[] = R"js((() => {
     cover.remove();
     cover.value = '';
     if (dispatch('drop', target, files) || target.type !== 'file') return;
-    const dataTransfer = new DataTransfer();
-    for (const file of files) dataTransfer.items.add(file);
-    target.files = dataTransfer.files;
+    target.files = transferOf(files).files;
     for (const type of ['input', 'change']) target.dispatchEvent(new Event(type, {bubbles: true}));
   });
+
+  // Nor does a page get pictures that are pasted, such as a screenshot.
+  addEventListener('paste', async event => {
+    const {isTrusted, target, clipboardData: pasted} = event;
+    if (!isTrusted || pasted.types.length || pasted.getData('text')) return;  // some programs' text has no type
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const [item] = await navigator.clipboard.read();
+    const type = item?.types.find(type => type.startsWith('image/'));
+    if (!type) return;
+    const clipboardData = transferOf([new File([await item.getType(type)], 'image.png', {type})]);
+    target.dispatchEvent(new ClipboardEvent('paste', {bubbles: true, cancelable: true, composed: true, clipboardData}));
+  }, true);
 })();)js";
 
 }  // namespace pelora::platform::gtk

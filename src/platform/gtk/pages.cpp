@@ -136,6 +136,8 @@ WebKitWebContext* Pages::newContext() {
   ::webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme_.c_str());
   allowNotifications(context);
   keepDownloads(context, onDownload_);
+  ::webkit_web_context_set_spell_checking_languages(context, ::g_get_language_names());
+  ::webkit_web_context_set_spell_checking_enabled(context, true);
   return context;
 }
 
@@ -159,6 +161,8 @@ WebKitUserContentManager* Pages::newContentManager() {
   };
   for (const auto& pattern : ownPages_) {
     add(startScript_, pattern);
+    // To ask for what they may do already would take it from them.
+    add("Notification.requestPermission = async () => Notification.permission;", pattern);
     add(droppedFilesScript, pattern);
     add(screenReaderScript, pattern);
   }

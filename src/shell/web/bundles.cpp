@@ -49,6 +49,8 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   auto cache = TRY(webCacheDir(platform_.desktop.folders()));
   auto active = resolveActiveBundle(cache, settings_);
   logf("[web-bundle] current active: {}", active.value_or("(none)"));
+  bool waitsForDrafts = active && showsDrafts();  // it can be opened, whatever comes of the look for a newer one
+  if (waitsForDrafts) publish({"updated", active}, "updated", {{"version", *active}});
   auto manifest = TRY(fetchBundleManifest(context, settings_));
   const auto& version = manifest.version;
   if (auto fits = validateBundleManifest(manifest, settings_); !fits) {
@@ -57,11 +59,7 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   }
   if (active == version) {
     logf("[web-bundle] already on latest ({})", version);
-    if (showsDrafts()) {  // the release isn't shown before they are done
-      publish({"updated", version}, "updated", {{"version", version}});
-    } else {
-      publish({"up_to_date", version}, "up-to-date");
-    }
+    if (!waitsForDrafts) publish({"up_to_date", version}, "up-to-date");
     return {};
   }
 
@@ -107,7 +105,7 @@ void WebBundles::checkAndReport(const Context& context, std::string_view which) 
   if (updated || context.ended()) return;
   const auto& reason = updated.error().text();
   logf("[web-bundle] {} update check failed: {}", which, reason);
-  publish({.state = "unavailable"}, "unavailable", {{"reason", reason}});
+  if (status().state == "checking") publish({.state = "unavailable"}, "unavailable", {{"reason", reason}});
 }
 
 void WebBundles::reloadMainWindow() {

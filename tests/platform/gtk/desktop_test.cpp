@@ -187,6 +187,22 @@ void offerFile(const std::string& file) {
   ::gdk_display_sync(::gdk_display_get_default());  // it is there before the hands reach for it
 }
 
+TEST(Pages, GetThePicturesThatArePastedIntoThem) {
+  openWindow("paste", "/drop");
+  ASSERT_EQ(heard("ready"), "ready");
+  onMain([] {
+    auto* picture = ::gdk_pixbuf_new(GDK_COLORSPACE_RGB, false, 8, 1, 1);
+    ::gtk_clipboard_set_image(::gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), picture);
+    ::g_object_unref(picture);
+  });
+  Hands hands;
+  for (bool down : {true, false}) {
+    hands.press(down ? XK_Control_L : XK_v, down);
+    hands.press(down ? XK_v : XK_Control_L, down);
+  }
+  EXPECT_EQ(heard("pasted"), "pasted image/png");
+}
+
 TEST(Pages, GetTheFilesThatAreDroppedOnThem) {
   auto file = environmentVariable("HOME") + "/notes.txt";
   ASSERT_TRUE(files::create(file, "content"));

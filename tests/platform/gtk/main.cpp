@@ -15,7 +15,8 @@ constexpr char startPage[] = R"(<iframe src="/frame"></iframe><script>
     localStorage.setItem('key', 'stored');
     const answer = await fetch('/a%20b?query');
     call('page ' + [isSecureContext, window.started, frames[0].started, localStorage.getItem('key'),
-                    Notification.permission, await call('echo'), await call('fail').catch(error => error.message),
+                    Notification.permission, await Notification.requestPermission(), await call('echo'),
+                    await call('fail').catch(error => error.message),
                     answer.status, answer.headers.get('x-kind'), await answer.text()].join());
   };
 </script>)";
@@ -39,6 +40,7 @@ constexpr char dropPage[] = R"(<body style="height: 100vh"><script>
     const [file] = event.dataTransfer.files;
     call('dropped ' + file.name + ' ' + await file.text());
   };
+  onpaste = ({clipboardData: {files}}) => call('pasted ' + [...files].map(file => file.type));
   onload = () => call('ready');
 </script>)";
 

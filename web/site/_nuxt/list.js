@@ -179,6 +179,7 @@ export function returnToList() {
   const isEmpty = location.pathname === '/new';
   if (isEmpty || !results.checkVisibility({ visibilityProperty: true })) visit('/', { instead: isEmpty });
   row.focus();
+  row.select?.(); // the next search begins anew
 }
 
 // The web view takes no more than ten new addresses a second.

@@ -89,5 +89,18 @@ document.body.addEventListener('selectstart', (event) => {
   getSelection().selectAllChildren(reading);
 });
 
+// By itself the web view adds this window's colours and fonts: pale letters on the white of a mail.
+reading.addEventListener('copy', (event) => {
+  const selected = getSelection().getRangeAt(0);
+  let copied = selected.cloneContents();
+  for (let around = selected.commonAncestorContainer; around !== reading.parentNode; around = around.parentNode) {
+    if (around.localName) copied = element(around.localName, [copied], around.href ? { href: around.href } : {});
+  }
+  for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
+  event.clipboardData.setData('text/html', copied.innerHTML);
+  event.clipboardData.setData('text/plain', `${getSelection()}`);
+  event.preventDefault();
+});
+
 addEventListener('visit', show);
 if (!documentID()) show(); // a document waits for the bridge

@@ -129,9 +129,10 @@ addEventListener('click', (event) => {
 
 addEventListener('keydown', (event) => {
   const isTyping = event.target.matches('input, textarea');
-  const isEmptySearch = event.target.matches('#query:placeholder-shown');
+  const { id, value, selectionStart, selectionEnd } = event.target;
+  const isNewSearch = id === 'query' && selectionEnd - selectionStart === value.length;
   const isCommand = event.ctrlKey || event.metaKey;
-  if ((event.key === '/' && (!isTyping || isEmptySearch)) || (event.key === 'k' && isCommand)) {
+  if ((event.key === '/' && (!isTyping || isNewSearch)) || (event.key === 'k' && isCommand)) {
     event.preventDefault();
     $('query').select();
   }
