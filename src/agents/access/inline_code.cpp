@@ -48,7 +48,7 @@ InlineCode readAwk(const std::string& code) {
 
 InlineCode readInlineCode(std::string_view program, Words words, std::string_view line) {
   static const RE2 startsPrograms(
-      R"(\bsystem\s*\(|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
+      R"(\bsystem2?\s*\(|\brun\([`)]|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                               R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
   static const RE2 changesFiles(
