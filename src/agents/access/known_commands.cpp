@@ -144,7 +144,7 @@ std::vector<ShellWord> soughtByFind(Words words) { return {words.begin(), runByF
 bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
 
 bool isInterpreter(std::string_view program) {
-  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|Rscript|R|julia|octave|\w*awk)");
+  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|Rscript|R|julia|octave|gnuplot|\w*awk)");
   return RE2::FullMatch(program, interpreter);
 }
 
@@ -157,8 +157,8 @@ BuildTool buildToolOf(std::string_view program) {
       R"((?:\w+-)*(?:cc|c\+\+|gcc|g\+\+|\w*fort(?:ran)?|ar|nm|objcopy|objdump|ranlib|readelf|size|strip)(?:-[\d.]+)?|)"
       R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|dotnet|)"
       R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
-      R"(flutter|just|turbo|nx|mpi\w+|module|ml|\w*tex(?:mk|count)?|biber|gnuplot|Rscript|R|julia|octave|fpm|)"
-      R"(perl|prove|cobc|fpc|ant)");
+      R"(flutter|just|turbo|nx|mpi(?:cc|cxx)|module|ml|\w*tex(?:mk|count)?|biber|gnuplot|Rscript|R|julia|octave|fpm|)"
+      R"(prove|cobc|fpc|ant)");
   if (RE2::FullMatch(program, common)) return BuildTool::common;
   return RE2::FullMatch(program, others) ? BuildTool::other : BuildTool::none;
 }

@@ -82,7 +82,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "latexmk -pdf -interaction=nonstopmode main.tex 2>&1 | tail -20; bibtex main",
       "module load gcc && mpifort -o sim sim.f90 && mpirun -n 4 ./sim; gfortran-12 -c a.f90",
       "Rscript -e 'testthat::test_dir(\"tests\")'; julia --project -e 'using Pkg; Pkg.test()'",
-      "prove -l t && perl t/a.t; svn log -l 5; hg diff",
+      "prove -l t; svn log -l 5; hg diff",
       "chmod +x check.sh && ./check.sh && bash -e scripts/lint.sh src",
       "./configure && make && build/tests/all --gtest_filter=Queue.Push; target/release/app --help",
       // Looking around
@@ -519,7 +519,8 @@ TEST(ShellCall, OneCommonCommandExcusesNoOther) {
                             "uv run python -c \"import os; os.remove('/home/me/a')\"",
                             "Rscript -e 'unlink(\"/home/me/a\", recursive = TRUE)'",
                             "julia -e 'run(`frob a`)'",
-                            "mpirun -n 1 rm -rf /home/me/a",
+                            "R -e 'file.remove(list.files(\"~\"))'",
+                            "mpirun -n 1 frob a",
                             "cmake --install build",
                             "ninja -C build install",
                             "pre-commit install",
