@@ -144,7 +144,7 @@ std::vector<ShellWord> soughtByFind(Words words) { return {words.begin(), runByF
 bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
 
 bool isInterpreter(std::string_view program) {
-  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|\w*awk)");
+  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|Rscript|R|julia|octave|gnuplot|\w*awk)");
   return RE2::FullMatch(program, interpreter);
 }
 
@@ -154,10 +154,11 @@ BuildTool buildToolOf(std::string_view program) {
       "prettier|tsc|ruff|black|gofmt|[a-z-]*lint|shellcheck");
   static const RE2 others(
       R"(mvn|gradle|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|west|idf\.py|pio|qemu-\S+|)"
-      R"((?:\w+-)*(?:cc|c\+\+|gcc|g\+\+|ar|nm|objcopy|objdump|ranlib|readelf|size|strip)(?:-[\d.]+)?|)"
+      R"((?:\w+-)*(?:cc|c\+\+|gcc|g\+\+|\w*fort(?:ran)?|ar|nm|objcopy|objdump|ranlib|readelf|size|strip)(?:-[\d.]+)?|)"
       R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|dotnet|)"
       R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
-      R"(flutter|just|turbo|nx)");
+      R"(flutter|just|turbo|nx|mpi(?:cc|cxx)|module|ml|\w*tex(?:mk|count)?|biber|gnuplot|Rscript|R|julia|octave|fpm|)"
+      R"(prove|cobc|fpc|ant)");
   if (RE2::FullMatch(program, common)) return BuildTool::common;
   return RE2::FullMatch(program, others) ? BuildTool::other : BuildTool::none;
 }
@@ -189,16 +190,18 @@ Effect effectOf(const std::string& command) {
       "exec xargs source . ps pgrep lsof ss netstat date which type uname whoami hostname id nproc dirname basename "
       "realpath readlink mktemp tr cut paste comm join column nl tac rev less more seq yes stat file du df tree "
       "jq xxd od hexdump iconv strings base64 zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc "
-      "pwd echo sort uniq diff sed awk bc ffprobe",
+      "pwd echo sort uniq diff sed awk bc ffprobe fold antiword catdoc xls2csv ncdump h5ls squeue sinfo sacct quota",
       " ");
   static const auto readersOfGit = text::split(
       "status diff log show blame grep describe cat-file rev-list rev-parse shortlog reflog merge-base for-each-ref "
       "ls-files ls-tree ls-remote --version branch tag remote config",
       " ");
   static const auto changers = text::split(
-      "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg",
+      "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg "
+      "unix2dos dos2unix",
       " ");
-  static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum)(?: .*)?)");
+  static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum|)"
+                         R"((?:svn|hg) (?:annotate|blame|cat|diff|info|log|status))(?: .*)?)");
   static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
                            R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--o).*|)"
                            R"((?:uniq|xxd) (?:-\S+ (?:\d+ )?)*[^\s\d-]\S* .*|)"

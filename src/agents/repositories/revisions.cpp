@@ -11,11 +11,12 @@ namespace pelora::agents {
 Result<> checkBranchName(const Context& context, const fs::path& repository, std::string_view branch) {
   if (text::isBlank(branch)) return fail("a thread worktree needs a branch name");
   // With the full name, since git takes "@{-1}" for the previous branch.
-  auto valid = gitAnswer(context, repository, {"check-ref-format", fmt::format("refs/heads/{}", branch)});
+  auto checked = gitRun(context, repository, {"check-ref-format", fmt::format("refs/heads/{}", branch)});
+  bool isRefused = checked.status && checked.status->code == 1;
   // Beside a branch "refs/heads/main", "main" would be ambiguous.
-  if (!valid || !isRevisionName(branch) || branch.starts_with("refs/"))
+  if (isRefused || !isRevisionName(branch) || branch.starts_with("refs/"))
     return fail("branch name {} is not valid", text::quote(branch));
-  return {};
+  return successOf(checked);
 }
 
 Result<std::string> commitOf(const Context& context, const fs::path& repository, const std::string& name) {

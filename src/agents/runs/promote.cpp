@@ -160,9 +160,9 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
+  const auto byHand = fmt::format("; in {}, `git merge {}` brings the changes", run.workspace, run.branch);
   if (!origin || origin->empty()) {
-    return {.error = fmt::format("no '{}' remote is configured to push to; in {}, `git merge {}` brings the changes",
-                                 remote, run.workspace, run.branch)};
+    return {.error = fmt::format("no '{}' remote is configured to push to{}", remote, byHand)};
   }
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
   auto submodules = howToPublishSubmodules(context, run);
@@ -175,8 +175,9 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   auto warning = unpublishedCommits(context, run);
   auto pushed = push(context, run, remote, variables);
   if (!pushed.succeeded()) {
-    auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
-    return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
+    auto said = gitWords(pushed), why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
+    if (said.find("[remote rejected]") != said.npos) why += byHand;  // it may take no other branches
+    return {.error = "git push failed: " + sanitizeManagedDiagnostic(said) + why};
   }
   auto base = baseOfRequest(context, run, variables);
   PromoteReply reply{.pushed = true,

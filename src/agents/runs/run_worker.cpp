@@ -17,6 +17,9 @@ namespace {
 // Agents start web servers and send the user there.
 constexpr auto endsWithTurn =
     "\n\n# What you leave running ends with your turn. If there is something to see, tell how and where to start it.";
+// Users have what LaTeX leaves, too, and then can't merge it. In their checkout, it may be theirs.
+constexpr auto commitsFiles =
+    " New files that git doesn't ignore are committed: delete those that only building or testing has left.";
 
 }  // namespace
 
@@ -85,6 +88,7 @@ Result<> RunWorker::takeTurn() {
                 .output = emit_,
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); },
                 .onContainerLeft = noteContainerOf(run_)};
+  if (!isAsk() && isOwnWorktree(*bridge_.config(), run.folder())) task.prompt += commitsFiles;
   if (!inputs_->images.empty()) {
     folder.emplace(TRY_IN("prepare attached images", makeToolFolder(*bridge_.config())));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), inputs_->images));

@@ -306,8 +306,7 @@ bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder
   std::atomic<bool> isWhole = true;
   auto copyRest = [&](const Context& context) {
     for (std::size_t i; (i = next++) < files.size() && isWhole;) {
-      std::error_code unreadable;
-      bool hasRoom = i % 100 != 0 || fs::space(folder.own, unreadable).available > roomLeft;
+      bool hasRoom = i % 100 != 0 || files::freeDiskBytesAt(folder.own) > roomLeft;
       if (!hasRoom || context.ended() || !copyFile(files[i].original, files[i].own)) isWhole = false;
     }
   };

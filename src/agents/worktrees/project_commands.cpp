@@ -118,7 +118,8 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
   if (line.empty()) return {};
   const auto variables = shellVariablesOf(folder);
   auto first = variables.empty() ? "" : fmt::format(". {}\n", shellQuoted(variables.string()));
-  Command command{.program = "/bin/sh",
+  // People and agents type for Bash: "source .venv/bin/activate", or "module load" on a cluster.
+  Command command{.program = fileExists("/bin/bash") ? "/bin/bash" : "/bin/sh",
                   .arguments = {"-c", first.append(line)},
                   .folder = folder,
                   .environment = gateEnvironment(folder),

@@ -1,5 +1,10 @@
 #include "agents/worktrees/worktrees.h"
 
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/vfs.h>
+
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
@@ -90,7 +95,7 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
     arguments.insert(arguments.end(), {"--no-track", "-b", run.branch, place, start});
   }
   // Git doesn't say why it can't write.
-  auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of the disk free" : "git worktree add";
+  auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of room left" : "git worktree add";
   TRY_IN(step, gitAnswer(context, run.workspace, std::move(arguments)));
   // git-crypt looks for its keys beside the worktree's index. Without them, its files can't be checked out.
   std::error_code failed;
@@ -171,7 +176,13 @@ void moveToPlainPath(const Config& config) {
 }
 
 bool hasLittleRoom(const Config& config, std::uint64_t needed) {
-  return files::freeDiskBytesAt(config.dataFolder()) < needed;
+  if (files::freeDiskBytesAt(config.dataFolder()) < needed) return true;
+  // Many file servers tell of a user's quota only when it is reached.
+  auto folder = makeToolFolder(config);
+  struct statfs disk {};
+  if (!folder || ::statfs(folder->path().c_str(), &disk) != 0 || disk.f_type == TMPFS_MAGIC) return false;  // no memory
+  Descriptor file(::open((folder->path() / "room").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  return ::fallocate(file.number(), 0, 0, off_t(needed)) != 0 && (errno == EDQUOT || errno == ENOSPC);
 }
 
 bool isOwnWorktree(const Config& config, const fs::path& folder) {

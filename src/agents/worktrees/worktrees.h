@@ -14,7 +14,7 @@ using ReportProgress = std::function<void(const std::string& step)>;
 
 fs::path worktreesFolder(const Config& config);
 
-// Whether a clone, a worktree and what is built there may soon fill the disk.
+// Whether a clone, a worktree and what is built there may soon fill the disk, or what the user may take of it.
 bool hasLittleRoom(const Config& config, std::uint64_t needed = 1 << 30);
 
 // Moves that folder out of the usual data folder, and leaves a link there. The data folder's path has a blank, which

@@ -71,7 +71,7 @@ Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::R
 
 std::vector<std::string> Phases::localLoopEngines(const Context& context) {
   static FailureLog log("[local-loop] offer to work");
-  bool hasRoom = !agents::hasLittleRoom(*bridge_.config());
+  bool hasRoom = files::freeDiskBytesAt(bridge_.config()->dataFolder()) >= 1 << 30;
   log.note(hasRoom ? Result<>() : fail("less than 1 GiB of the disk is free"));
   std::vector<std::string> engines;
   if (!hasRoom) return engines;

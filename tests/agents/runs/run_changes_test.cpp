@@ -443,6 +443,9 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   fakes::need(collect(*run));
   run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
+  user.program("origin.git/hooks/update", "exit 1");  // online editors take one branch only
+  EXPECT_THAT(promote("run-1"), HasSubstr("`git merge +main` brings the changes"));
+  user.program("origin.git/hooks/update", "exit 0");
   EXPECT_EQ(promote("run-1"), R"({"pushed":true,"branch":"+main","compareURL":""})");
   EXPECT_THAT(user.git({"ls-remote", "origin", "refs/heads/main"}), HasSubstr(user.git({"rev-parse", "main"})));
   EXPECT_THAT(user.git({"ls-remote", "origin", "refs/heads/+main"}),

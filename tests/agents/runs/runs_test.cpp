@@ -635,9 +635,10 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
   });
   EXPECT_THAT(turn(), HasSubstr("prompt is too long"));
   turn();
-  EXPECT_THAT(agent->told().back(),
-              AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"),
-                    HasSubstr("Assistant: Hello"), HasSubstr("\n\nUser: Add it\n\n# What you leave")));
+  EXPECT_THAT(
+      agent->told().back(),
+      AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"), HasSubstr("Assistant: Hello"),
+            HasSubstr("\n\nUser: Add it\n\n# What you leave"), HasSubstr("are committed: delete")));
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {

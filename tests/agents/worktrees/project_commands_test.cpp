@@ -56,6 +56,7 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   EXPECT_EQ(failed.output, "a\nb\n" + folder.path().string() + "\n");
   EXPECT_FALSE(failed.ok);
   EXPECT_TRUE(shell(" ").ok);
+  EXPECT_TRUE(shell("source /dev/null").ok);
 
   fakes::Variable none("CI", "");
   auto told = [&](std::string_view line, bool isTest) {

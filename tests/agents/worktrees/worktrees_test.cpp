@@ -12,7 +12,7 @@
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/product_settings.h"
 
-using testing::EndsWith, testing::HasSubstr;
+using testing::EndsWith, testing::HasSubstr, testing::Not;
 
 namespace pelora::agents {
 namespace {
@@ -62,6 +62,9 @@ TEST_F(Worktrees, GoOnFromABranchThatIsThere) {
     run.branch = name;
     EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("is not valid")) << name;
   }
+  Context ended;
+  ended.cancel();
+  EXPECT_THAT(checkBranchName(ended, user.repository, "feature").error().text(), Not(HasSubstr("valid")));
 
   user.git({"switch", "-q", "main"});
   run.branch = "feature";
