@@ -18,6 +18,7 @@
 #include "agents/turns/adapter_driver.h"
 #include "agents/turns/opencode_driver.h"
 #include "agents/turns/program_driver.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/version.h"
@@ -188,6 +189,11 @@ Result<> prepareDatabase(Bridge& bridge, bool isDaemon) {
 }
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
+  Environment::alsoSet([config = bridge.config()] {
+    auto variables = http::proxyVariables();
+    variables.merge(agents::gitVariables(*config));
+    return variables;
+  });
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped

@@ -1,6 +1,7 @@
 #include "agents/repositories/git_command.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include "agents/repositories/git_settings.h"
 #include "base/text.h"
@@ -183,12 +184,8 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
 void settleCheckout(const Context& context, const fs::path& folder) {
   auto isClean = gitRun(context, folder, {"diff-files", "--quiet", "--ignore-submodules"});
   const auto named = gitAnswer(context, folder, {"rev-parse", "--git-path", "index"});
-  if (isClean.succeeded() || !named) return;
-  std::error_code unreadable;
-  const auto index = folder / *named;
-  auto made = fs::last_write_time(index, unreadable);
-  if (unreadable || !context.sleep(made + 1s - fs::file_time_type::clock::now())) return;  // git counts in seconds
-  fs::last_write_time(index, fs::file_time_type::clock::now(), unreadable);
+  if (isClean.succeeded() || !named || !context.sleep(1s)) return;  // git counts in seconds
+  (void)::utimensat(AT_FDCWD, (folder / *named).c_str(), nullptr, 0);
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, std::vector<std::string> entries) {

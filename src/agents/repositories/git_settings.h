@@ -26,10 +26,9 @@ Result<> changeSettings(const Context& context, const fs::path& repository, std:
 // Names of settings by their section: {"remote", "fetch url"}.
 using SettingNames = std::map<std::string_view, std::string_view>;
 
-// Settings of the section "core" that git needs to read a repository.
+// Settings of the section "core" that git needs to read a repository, wherever that lies.
 inline constexpr std::string_view coreFormat =
-    "autocrlf bare eol filemode ignorecase logallrefupdates precomposeunicode repositoryformatversion sparsecheckout "
-    "sparsecheckoutcone symlinks";
+    "bare logallrefupdates repositoryformatversion sparsecheckout sparsecheckoutcone";
 
 // The content of a settings file, reduced to these names. Other settings may start programs or hold passwords.
 std::string settingsAmong(const Context& context, const fs::path& file, const SettingNames& wanted);

@@ -52,6 +52,7 @@ Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& an
       drivers_(std::move(drivers)),
       leftWork_(bridge, store, registry_, drivers_) {
   moveToPlainPath(*bridge.config());
+  orLog("git settings for worktrees", writeGitSettings(*bridge.config()));
   restoreCodeAgentRuns(*bridge.config(), registry_);
 }
 

@@ -249,9 +249,7 @@ bool dropLocks(const Context& context, const LeftFiles& left) {
   for (const auto& name : {own / "index.lock", own / "HEAD.lock", common / "refs/heads" / (branch + ".lock")}) {
     std::error_code none;
     auto lock = fs::canonical(name.parent_path(), none) / name.filename();  // no link decides what goes
-    auto made = fs::last_write_time(lock, none);
-    if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) continue;
-    if (!isOpen(lock) && files::remove(lock)) dropped = true;
+    if (isThere(lock) && context.sleep(1s) && !isOpen(lock) && files::remove(lock)) dropped = true;
   }
   return dropped;
 }

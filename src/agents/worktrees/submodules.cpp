@@ -53,8 +53,8 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
   TRY(files::replace(git / "HEAD", commit + "\n", 0644));
   // What the user's copy lacks stays away: there may be no network.
   TRY(gitAnswer(context, draft,
-                {"-c", "lfs.storage=" + (original / "lfs").string(), "-c", "lfs.url=file:///dev/null", "reset",
-                 "--quiet", "--hard"},
+                {"-c", "lfs.storage=" + (original / "lfs").string(), "-c", "lfs.url=file:///dev/null", "-c",
+                 "core.autocrlf=input", "reset", "--quiet", "--hard"},
                 {{"GIT_NO_LAZY_FETCH", "1"}, {"GIT_LFS_SKIP_DOWNLOAD_ERRORS", "1"}}));
   settleCheckout(context, draft);
   fs::rename(draft, own, failed);  // only in the place of an empty folder

@@ -3,6 +3,9 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/vfs.h>
+#include <unistd.h>
+
+#include <fstream>
 
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
@@ -19,6 +22,13 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::size_t longestPointer = 64 << 10;
+constexpr auto fileSystemSettings = "git-settings", trustSettings = "git-worktrees";  // beside the worktrees
+
+// Git takes a worktree for somebody else's where its repository is, as on a share. Whoever may use that may use this.
+void trust(const fs::path& worktree) {
+  std::ofstream settings(worktree.parent_path() / trustSettings, std::ios::app);  // two may begin at once
+  settings << fmt::format("[safe]\ndirectory = \"{}\"\n", worktree.string());
+}
 
 // Moves files out of a new worktree's place: they may be somebody's work.
 Result<> clearPlace(Bridge& bridge, const fs::path& place, const ReportProgress& report) {
@@ -71,11 +81,11 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
   orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
-// Checks out the last commit.
+// Checks out the last commit, by all cores. Lines end as they are stored: no script runs here that ends them with CRLF.
 Result<std::string> fill(const Context& context, const GitFolder& worktree) {
-  return answerOf(
-      gitRun(context, worktree,
-             {"-c", "checkout.workers=0", "reset", "--quiet", "--hard", "--no-recurse-submodules"}));  // one a core
+  return answerOf(gitRun(context, worktree,
+                         {"-c", "checkout.workers=0", "-c", "core.autocrlf=input", "reset", "--quiet", "--hard",
+                          "--no-recurse-submodules"}));
 }
 
 Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
@@ -97,6 +107,7 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   // Git doesn't say why it can't write.
   auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of room left" : "git worktree add";
   TRY_IN(step, gitAnswer(context, run.workspace, std::move(arguments)));
+  trust(place);
   // git-crypt looks for its keys beside the worktree's index. Without them, its files can't be checked out.
   std::error_code failed;
   const auto keys = TRY(registrationsIn(context, run.workspace)).parent_path() / "git-crypt";
@@ -125,6 +136,7 @@ bool isLinked(const Context& context, const fs::path& repository, const fs::path
 void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registration = registrationOf(context, repository, worktree);
   if (!registration || registration->empty()) return;
+  trust(worktree);
   auto pointer = fmt::format("gitdir: {}\n", registration->string());
   auto back = (worktree / ".git").string() + "\n";
   orLog("link " + worktree.string(), files::replace(worktree / ".git", pointer, 0644, files::Links::replace));
@@ -161,6 +173,31 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
 fs::path worktreesFolder(const Config& config) {
   std::error_code unreadable;
   return fs::weakly_canonical(config.dataFolder() / "worktrees", unreadable);
+}
+
+Result<> writeGitSettings(const Config& config) {
+  const auto worktrees = worktreesFolder(config), file = worktrees / fileSystemSettings, link = worktrees / "link";
+  TRY(files::makeFolders(worktrees, 0755));
+  TRY(files::replace(file, "", 0600));
+  const bool hasRights = ::access(file.c_str(), X_OK) != 0, ignoresCase = isThere(worktrees / "GIT-SETTINGS");
+  std::error_code failed;
+  fs::create_symlink(file, link, failed);
+  TRY(files::remove(link));
+  constexpr auto settings = "[core]\nfileMode = {}\nignoreCase = {}\nsymlinks = {}\n";
+  TRY(files::replace(file, fmt::format(settings, hasRights, ignoresCase, !failed), 0600));
+  TRY(files::replace(worktrees / trustSettings, "", 0600));
+  for (const auto& entry : fs::directory_iterator(worktrees, failed)) {
+    if (fileExists(entry.path() / ".git")) trust(entry.path());
+  }
+  return {};
+}
+
+Variables gitVariables(const Config& config) {
+  constexpr auto settings =
+      "'include.path={0}/{1}' 'includeIf.gitdir:worktrees/run-[0-9]*.path={0}/{2}' "
+      "'includeIf.gitdir:worktrees/thread-[0-9]*.path={0}/{2}'";
+  const auto folder = text::replaceAll(worktreesFolder(config).string(), "'", "'\\''");
+  return {{"GIT_CONFIG_PARAMETERS", fmt::format(settings, folder, trustSettings, fileSystemSettings)}};
 }
 
 void moveToPlainPath(const Config& config) {

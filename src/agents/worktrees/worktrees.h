@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "agents/run_record.h"
+#include "base/process.h"
 #include "bridge/bridge.h"
 
 // The worktrees in which runs work. They lie in the bridge's data folder and belong to the user's repository, which
@@ -13,6 +14,11 @@ namespace pelora::agents {
 using ReportProgress = std::function<void(const std::string& step)>;
 
 fs::path worktreesFolder(const Config& config);
+
+// For git in all programs. The settings of a repository tell of the file system of the user's checkout: whether it
+// knows letter case, rights and links. Worktrees get those of their own, which writeGitSettings() finds out.
+Variables gitVariables(const Config& config);
+Result<> writeGitSettings(const Config& config);
 
 // Whether a clone, a worktree and what is built there may soon fill the disk, or what the user may take of it.
 bool hasLittleRoom(const Config& config, std::uint64_t needed = 1 << 30);

@@ -408,7 +408,7 @@ TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   for (const auto* name : {"index.lock", "HEAD.lock", "refs/heads/work-run-1.lock"}) {
     auto lock = user.git({"rev-parse", "--git-path", name}, worktree);
     user.write(lock, "");
-    fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
+    fs::last_write_time(lock, fs::file_time_type::clock::now() + 1h);  // by the clock of a server
   }
   auto lock = worktree / user.git({"rev-parse", "--git-path", "index.lock"}, worktree);
   user.write("notes", "the user's");

@@ -108,6 +108,30 @@ TEST_F(Worktrees, HideTheHooksThatTheUsersCheckoutHides) {
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
 }
 
+// Git for another system has made the repository, on a disk of that, where all belongs to somebody else.
+TEST_F(Worktrees, HaveTheSettingsOfTheirOwnFileSystem) {
+  user.write("app/test.sh", "#!/bin/sh\ntrue\n");
+  fs::create_symlink("AGENTS.md", user.repository / "CLAUDE.md");
+  user.commitAll("Tests");
+  for (const auto* name : {"core.autocrlf", "core.ignoreCase"}) user.git({"config", name, "true"});
+  for (const auto* name : {"core.fileMode", "core.symlinks"}) user.git({"config", name, "false"});
+  fakes::need(files::makeFolders(worktreesFolder(*user.bridge->config())));
+  fakes::need(writeGitSettings(*user.bridge->config()));
+  Environment::alsoSet([&] { return gitVariables(*user.bridge->config()); });
+  user.git({"config", "--global", "safe.directory", user.repository});
+  const fakes::Variable owner{"GIT_TEST_ASSUME_DIFFERENT_OWNER", "1"};
+  const auto worktree = setUp(user.order("run-1"));
+  EXPECT_EQ(user.read(worktree / "test.sh"), "#!/bin/sh\ntrue\n") << "else it doesn't run";
+  EXPECT_TRUE(fs::is_symlink(worktree / "CLAUDE.md"));
+  fs::rename(worktree / "test.sh", worktree / "Test.sh");
+  fs::permissions(worktree / "Test.sh", fs::perms::owner_exec, fs::perm_options::add);
+  user.git({"add", "--all"}, worktree);
+  EXPECT_THAT(user.git({"diff", "--cached", "--summary"}, worktree),
+              AllOf(HasSubstr("rename test.sh => Test.sh"), HasSubstr("mode change 100644 => 100755")));
+  EXPECT_EQ(user.git({"config", "core.ignoreCase"}), "true") << "the user's own";
+  Environment::alsoSet([] { return Variables(); });
+}
+
 TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   user.write("app/.gitignore", ".env*\nMakefile\n*.o\n/data/\n");
   user.commitAll("Ignore");
