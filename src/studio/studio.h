@@ -12,7 +12,7 @@ class Studio {
  public:
   Studio(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, agents::Broker& broker,
          agents::AdapterDriver& adapterDriver, chat::Answers& answers, chat::Skills& skills,
-         agents::WatchTimes times = {.whole = 30min})
+         agents::WatchTimes times = {})
       : ground_{bridge, store, providers, broker, adapterDriver, answers, skills, times}, workspaces_(bridge) {}
 
   // `awaitSearchPath` as for addToolchainRoutes().

@@ -18,7 +18,7 @@ using testing::ElementsAre;
 const Context limit = fakes::patience();
 
 std::unique_ptr<FirstInstance> claim(const fs::path& folder, const Start& start, FirstInstance::Handler onStart = {}) {
-  auto claimed = FirstInstance::claim(folder, start, std::move(onStart));
+  auto claimed = FirstInstance::claim(folder, start, std::move(onStart), {});
   EXPECT_TRUE(claimed) << claimed.error().text();
   return std::move(*claimed);
 }

@@ -143,25 +143,16 @@ TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
   EXPECT_EQ(files::read(home.path() / "work"), "finished\n");
 }
 
-// Else two windows on one home, which some file servers can't prevent, would end each other's bridge for ever.
-TEST_F(Supervised, LeavesABridgeThatHasTakenThePlaceOfItsOwn) {
-  begin("echo ready; until [ -e ended ]; do sleep 0.01; done\n");
-  EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
+// It may have been started for the user's phone, or by another window on this home, which some file servers can't
+// prevent.
+TEST_F(Supervised, LivesWithABridgeThatIsThere) {
   FakeBridge other;
   home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", other.server.port()));
-  ASSERT_TRUE(files::create(home.path() / "ended", ""));
+  begin("echo ready\n");
   for (int looks = 0; looks < 2; ++looks) ASSERT_TRUE(other.lookedFor.pop(fakes::patience()));
   EXPECT_EQ(other.asked, "");
   other.server.closePort();
   EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
-}
-
-TEST_F(Supervised, TakesThePlaceOfABridgeThatWasStartedByHand) {
-  FakeBridge bridge;
-  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", bridge.server.port()));
-  begin("echo ready\n");
-  EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
-  EXPECT_EQ(bridge.asked, "POST /internal/shutdown Bearer secret {}");
 }
 
 TEST_F(Supervised, LetsABridgeThatHasOutlivedItsProgramFinishItsWork) {

@@ -68,7 +68,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   reply.headers().set("X-Pelora-Conversation-Id", forHeader(id));
   if (isCloudConversationID(id)) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
 
-  auto context = bridge.context().within(ground_.times.longestTurn);
+  auto context = bridge.context().child();
   auto generation = bridge.generations().add(account, id, "cli:" + access.cli, [context] { context.cancel(); });
   ChatOrder order{.request = std::move(*chat),
                   .account = std::move(account),

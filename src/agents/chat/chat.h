@@ -11,7 +11,7 @@ namespace pelora::agents {
 class Chat {
  public:
   Chat(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, wiki::Wiki& wiki,
-       chat::Skills& skills, chat::Answers& answers, chat::BuilderTools& builder, ChatTimes times = {})
+       chat::Skills& skills, chat::Answers& answers, chat::BuilderTools& builder, WatchTimes times = {})
       : ground_{bridge, launcher, broker, gateway, wiki, skills, answers, builder, times} {}
 
   Room room();

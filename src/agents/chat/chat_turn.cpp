@@ -114,7 +114,7 @@ ChatTurn::Ending ChatTurn::couldNotStart(const Error& error) const {
 ChatTurn::Ending ChatTurn::carryOut(ProgramCall& call, const std::optional<AgentSessions::Key>& key) {
   const auto& turn = call.turn;
   auto waitsForUser = [this] { return ground_.broker.isAsking(order_.conversationID); };
-  std::optional<TurnWatch> watch(std::in_place, context_, *generation_, turn.agent, waitsForUser, ground_.times.watch);
+  std::optional<TurnWatch> watch(std::in_place, context_, *generation_, turn.agent, waitsForUser, ground_.times);
   AgentListener listener(context_, turn.agent,
                          {.text = [&](std::string_view text) { generation_->recordText({std::string(text)}); },
                           .progress = [&](std::string_view what) { recordStatus(*generation_, what); },

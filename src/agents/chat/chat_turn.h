@@ -25,11 +25,6 @@ namespace pelora::agents {
 class AgentListener;
 struct ProgramCall;
 
-struct ChatTimes {
-  Duration longestTurn = 1800s;
-  WatchTimes watch = {};
-};
-
 // What all chats stand on.
 struct ChatGround {
   Bridge& bridge;
@@ -40,7 +35,7 @@ struct ChatGround {
   chat::Skills& skills;
   chat::Answers& answers;
   chat::BuilderTools& builder;
-  const ChatTimes times;
+  const WatchTimes times;
   AgentSessions sessions = {};
 };
 

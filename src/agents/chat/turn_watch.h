@@ -13,7 +13,7 @@ namespace pelora::agents {
 struct WatchTimes {
   Duration between = 15s;   // between two status messages
   Duration silence = 300s;  // after which the agent counts as stalled
-  Duration whole = 24h;     // longest work; most turns have a limit of their own
+  Duration whole = 30min;   // longest work
 };
 
 // Sends status messages to those who watch while an agent works, and ends its turn when it is silent for too long or

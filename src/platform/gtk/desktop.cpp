@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "base/process.h"
+#include "platform/gtk/dialogs.h"
 #include "platform/gtk/notifications.h"
 #include "platform/posix/install_update.h"
 #include "platform/posix/start.h"
@@ -62,9 +63,18 @@ bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
       urls.empty() ? onSecondLaunch(start.arguments) : openURLs(std::move(urls));
     });
   };
+  auto mayMoveHere = [this] {
+    if (!::gtk_init_check(nullptr, nullptr)) return false;
+    int answer = Dialogs(loop_, windows_)
+                     .ask({.title = fmt::format("{} is open on another screen.", name_),
+                           .text = "If you open it here, it closes there. Agents that work on projects stop.",
+                           .buttons = {"Open here", "Cancel"}});
+    ::gdk_display_flush(::gdk_display_get_default());  // the question vanishes now, however long the other takes to end
+    return answer == 0;
+  };
   (void)files::makeFolders(folders_.appData);  // the web view would let other users read there
   auto meeting = meetingPlace(folders_.appData);
-  auto instance = posix::FirstInstance::claim(meeting, {arguments, activationOfThisStart()}, onStart);
+  auto instance = posix::FirstInstance::claim(meeting, {arguments, activationOfThisStart()}, onStart, mayMoveHere);
   if (instance && !*instance) return false;
   if (instance) instance_ = std::move(*instance);
   if (!instance) fmt::print(stderr, "[instance] {}\n", instance.error().text());  // two are better than none

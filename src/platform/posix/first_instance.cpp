@@ -3,12 +3,14 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <cstring>
 
 #include "base/json.h"
+#include "base/text.h"
 
 namespace pelora::platform::posix {
 
@@ -36,10 +38,36 @@ Result<Address> addressIn(const fs::path& folder) {
 
 Descriptor newSocket() { return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
 
-bool isSameUser(const Descriptor& connection) {
-  ucred peer{};
-  socklen_t size = sizeof peer;
-  return ::getsockopt(connection.number(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == ::geteuid();
+ucred otherSideOf(const Descriptor& connection) {
+  ucred other{0, uid_t(-1), gid_t(-1)};
+  socklen_t size = sizeof other;
+  ::getsockopt(connection.number(), SOL_SOCKET, SO_PEERCRED, &other, &size);
+  return other;
+}
+
+bool isSameUser(const Descriptor& connection) { return otherSideOf(connection).uid == ::geteuid(); }
+
+// The variable that names the screen on which a process shows its windows. Only the user's own processes tell.
+std::string screenOf(const std::string& process) {
+  const auto environment = files::read(fmt::format("/proc/{}/environ", process)).value_or("");
+  const auto variables = text::split(environment, std::string_view("\0", 1));
+  for (const auto* name : {"WAYLAND_DISPLAY=", "DISPLAY="}) {
+    auto found = std::ranges::find_if(variables, [&](auto variable) { return variable.starts_with(name); });
+    if (found != variables.end()) return std::string(*found);
+  }
+  return {};
+}
+
+// Such as at the office, while the user works over a remote desktop.
+bool isElsewhere(pid_t program) {
+  auto own = screenOf("self"), other = screenOf(std::to_string(program));
+  return !own.empty() && !other.empty() && own != other;
+}
+
+void end(pid_t program) {
+  Descriptor process(int(::syscall(SYS_pidfd_open, program, 0)));
+  ::kill(program, SIGTERM);
+  (void)Context().within(longestExit).waitReadable(process.number());
 }
 
 // All that the other side writes until it is done.
@@ -67,8 +95,8 @@ Result<bool> handOver(const Descriptor& connection, const Start& start) {
 
 }  // namespace
 
-Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& folder, const Start& start,
-                                                            Handler onStart) {
+Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& folder, const Start& start, Handler onStart,
+                                                            const std::function<bool()>& mayMoveHere) {
   ::signal(SIGPIPE, SIG_IGN);  // the other program may end at any moment
   TRY(files::makeFolders(folder));
   auto address = TRY(addressIn(folder));
@@ -77,7 +105,13 @@ Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& fold
     auto socket = newSocket();
     if (::connect(socket.number(), address.get(), sizeof address.value) == 0) {
       deciding.close();
-      if (TRY(handOver(socket, start))) return nullptr;
+      if (auto other = otherSideOf(socket).pid; isElsewhere(other)) {
+        socket.close();
+        if (!mayMoveHere()) return nullptr;
+        end(other);
+      } else if (TRY(handOver(socket, start))) {
+        return nullptr;
+      }
       continue;
     }
     ::unlink(address.value.sun_path);

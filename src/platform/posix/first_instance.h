@@ -29,8 +29,10 @@ class FirstInstance {
   // long as nobody calls it that program waits, and takes over when this one ends first.
   using Handler = std::function<void(Start start, std::function<void()> taken)>;
 
-  // Null when the program runs already and has taken this start.
-  static Result<std::unique_ptr<FirstInstance>> claim(const fs::path& folder, const Start& start, Handler onStart);
+  // Null when the program runs already and has taken this start. One that runs on another screen, where the user may
+  // not see it, ends first if `mayMoveHere` says so.
+  static Result<std::unique_ptr<FirstInstance>> claim(const fs::path& folder, const Start& start, Handler onStart,
+                                                      const std::function<bool()>& mayMoveHere);
 
  private:
   FirstInstance(Descriptor listener, Handler onStart);

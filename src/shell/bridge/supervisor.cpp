@@ -77,15 +77,9 @@ void BridgeSupervisor::stop() {
 }
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
-  bool hadOne = false;
   for (unsigned attempt = 0; !wanted.ended(); (void)wanted.sleep(restartDelay(attempt))) {
-    // A configuration has one daemon, and somebody may have started it by hand. Where it has taken the place of ours,
-    // another window did that, and serves this one, too.
-    if (findActiveBridgePort(wanted)) {
-      if (hadOne) continue;
-      (void)shutdownBridgeGracefully();
-    }
-    hadOne = true;
+    // A configuration has one daemon. Another window may have started it, or somebody who reaches it from elsewhere.
+    if (findActiveBridgePort(wanted)) continue;
     endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())), 5s);  // its agents may commit
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {

@@ -11,9 +11,8 @@
 
 namespace pelora::shell {
 
-// Keeps the bridge running while the program does: starts it, passes its lines on to pages as
-// "bridge-log", tells them with "bridge-terminated" when it has ended, and starts it again. Any thread
-// may call.
+// Keeps the bridge running while the program does: starts it unless there is one, passes its lines on to pages as
+// "bridge-log", tells them with "bridge-terminated" when it has ended, and starts it again. Any thread may call.
 class BridgeSupervisor {
  public:
   BridgeSupervisor(platform::Desktop& desktop, PageEvents& events) : desktop_(desktop), events_(events) {}

@@ -75,7 +75,7 @@ class ChatTest : public testing::Test, public Service, public Machine {
   chat::Skills skills{*bridge};
   chat::Answers answers{*bridge};
   chat::BuilderTools builder{*bridge};
-  Chat chat{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, {.watch = {.between = 100ms}}};
+  Chat chat{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, {.between = 100ms}};
   Chat* asked = &chat;
 };
 
@@ -241,9 +241,15 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
   install("claude", "echo 'Not logged in. Please run /login'; exit 1");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(R"("code":"cli_auth")"), EndsWith(done)));
   install("claude", "exec sleep 600");
-  Chat impatient{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, {.watch = {.silence = 100ms}}};
-  asked = &impatient;
-  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("The assistant stopped responding."), EndsWith(done)));
+  const std::pair<WatchTimes, const char*> limits[] = {
+      {{.silence = 100ms}, "The assistant stopped responding."},
+      {{.whole = 100ms}, "The assistant timed out before responding."},
+  };
+  for (const auto& [times, message] : limits) {
+    Chat impatient{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, times};
+    asked = &impatient;
+    EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(message), EndsWith(done)));
+  }
   bridge->tasks().finish(patience);
   EXPECT_THAT(stored(), IsEmpty());
 }

@@ -124,12 +124,16 @@ TEST(Pages, MayLeaveWhileTheyAreAnswered) {
 }
 
 TEST(SecondStart, GoesToTheRunningProgram) {
-  auto start = [](std::vector<std::string> arguments) {
-    auto finished = run(limit, {"/proc/self/exe", std::move(arguments), {}, {}});
+  auto environment = Environment::ofThisProcess();
+  auto start = [&](std::vector<std::string> arguments) {
+    auto finished = run(limit, {"/proc/self/exe", std::move(arguments), {}, environment});
     EXPECT_TRUE(finished.succeeded()) << finished.errorOutput;
   };
   start({"--open-url", "pelora://magic-login?token"});
   EXPECT_EQ(program().openedURLs.pop(limit), std::vector<std::string>{"pelora://magic-login?token"});
+  environment.set("DISPLAY", ":another");
+  start({"asks there first"});
+  environment = Environment::ofThisProcess();
   start({"argument"});
   auto arguments = program().launches.pop(limit);
   ASSERT_TRUE(arguments);
