@@ -129,7 +129,12 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
   } else {
     auto paths = pathsIn(input);
     auto use = isReadOnlyTool(tool) ? PathUse::read : PathUse::write;
-    for (const auto& path : paths) signals.pathScopes.push_back(classifyPath(path, worktreeDir, use));
+    constexpr std::size_t longestText = 64 << 20;
+    for (const auto& path : paths) {
+      signals.pathScopes.push_back(classifyPath(path, worktreeDir, use));
+      signals.losesLetters |= use == PathUse::write &&
+                              !text::isValid(files::read(changedPlace(path, worktreeDir), longestText).value_or(""));
+    }
     if (paths.empty() && input.contains("paths")) signals.isIncomplete = true;
     signals.writeSize = std::int64_t(textOf(input, "content").size());
     bool isForNames = text::sameIgnoringCase(tool, "Glob");

@@ -25,6 +25,7 @@ struct PermissionSignals {
   std::vector<PathScope> pathScopes;
   bool network = false;
   std::int64_t writeSize = 0;  // bytes
+  bool losesLetters = false;   // it changes a file that isn't in UTF-8, for which editing tools take all
   bool leavesSandbox = false;  // the agent's own: what it has just written gets the user's rights
 
   bool isShell() const;

@@ -130,6 +130,20 @@ TEST(Ruleset, TellsWhereAPathLeads) {
   for (auto [path, worktree, scope] : cases) EXPECT_EQ(nameOf(classifyPath(path, worktree)), scope) << path;
 }
 
+TEST(Ruleset, KeepsEditorsFromTextsInOtherEncodings) {
+  fakes::Folder folder;
+  ASSERT_TRUE(files::create(folder.path() / "old.pl", "# M\xFCller\n"));
+  ASSERT_TRUE(files::create(folder.path() / "new.pl", "# Müller\n"));
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"Edit", "old.pl", "deny"},    {"Write", "old.pl", "deny"}, {"Read", "old.pl", "allow"},
+      {"Delete", "old.pl", "allow"}, {"Edit", "new.pl", "allow"}, {"Write", "none.pl", "allow"}};
+  for (auto [tool, file, verdict] : cases) {
+    auto signals = deriveSignals(tool, argument("file_path", file), folder.path().string());
+    auto ruling = evaluate(defaultRuleset(), PermissionPosture::automatic, signals);
+    EXPECT_EQ(nameOf(ruling.verdict), verdict) << tool << " " << file;
+  }
+}
+
 // An agent's worktree may itself be known by another name.
 TEST(Ruleset, ChangesGoWhereLinksLead) {
   fakes::Folder folder;
