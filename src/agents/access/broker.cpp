@@ -214,7 +214,8 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
 PermissionDecision Broker::verdictOn(const Asker& asker, const std::string& tool, const ToolInput& input) {
   auto [signals, ruling, signature] = judge(asker, tool, input);
   if (ruling.verdict == PermissionVerdict::deny) {
-    return {.verdict = ruling.verdict, .scope = ruling.isOwn ? "once" : "", .reason = ruling.reason};
+    bool mayUserAllow = ruling.isOwn && !signals.losesLetters;
+    return {.verdict = ruling.verdict, .scope = mayUserAllow ? "once" : "", .reason = ruling.reason};
   }
   std::lock_guard lock(mutex_);
   if (allowlist_.contains({accountFor(asker), asker.sessionKey, signature})) {
