@@ -192,6 +192,7 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules, asker.posture, signals);
+  if (signals.losesLetters) ruling = {.verdict = PermissionVerdict::deny, .reason = howToKeepLetters};
   auto line = signals.isIncomplete ? signals.command : withoutAgreed(signals.command, asker.agreedCommands);
   if (ruling.verdict == PermissionVerdict::ask && line != signals.command) {
     auto rest = input;
@@ -214,8 +215,7 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
 PermissionDecision Broker::verdictOn(const Asker& asker, const std::string& tool, const ToolInput& input) {
   auto [signals, ruling, signature] = judge(asker, tool, input);
   if (ruling.verdict == PermissionVerdict::deny) {
-    bool mayUserAllow = ruling.isOwn && !signals.losesLetters;
-    return {.verdict = ruling.verdict, .scope = mayUserAllow ? "once" : "", .reason = ruling.reason};
+    return {.verdict = ruling.verdict, .scope = ruling.isOwn ? "once" : "", .reason = ruling.reason};
   }
   std::lock_guard lock(mutex_);
   if (allowlist_.contains({accountFor(asker), asker.sessionKey, signature})) {

@@ -43,10 +43,6 @@ Rules safetyFloor() {
   return {
       {{.tools = shell, .command = push}, deny, "The agent never pushes; promote via a reviewed pull request instead."},
       {{.tools = shell, .command = protectedBranch}, deny, "Never operate on a protected branch (main, master, ...)."},
-      {{.tools = {"Write", "Edit", "MultiEdit"}, .losesLetters = true},
-       deny,
-       "This file isn't in UTF-8, and your editing tool would damage its other letters. Change it in its own encoding "
-       "by a command that keeps all other bytes, such as LC_ALL=C sed -i."},
       {{.tools = shell, .changesOutside = OutsideChange::remove},
        ask,
        "Destructive delete outside the worktree needs your confirmation."},

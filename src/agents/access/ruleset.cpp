@@ -105,7 +105,6 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   auto isEveryday = [](const ShellStep& step) { return step.isKnown || step.tool != BuildTool::none; };
   if (match.isEveryday && !std::ranges::all_of(steps, isEveryday)) return false;
   if (match.changesOutside != OutsideChange::none && match.changesOutside != signals.shell.changesOutside) return false;
-  if (match.losesLetters && !signals.losesLetters) return false;
   return match.sizeOver <= 0 || signals.writeSize > match.sizeOver;
 }
 

@@ -32,7 +32,6 @@ struct RuleMatch {
   bool isEveryday = false;                             // all commands of the shell line are known, or build and test
   OutsideChange changesOutside = OutsideChange::none;  // as the signals have it
   std::int64_t sizeOver = 0;                           // bytes to be written
-  bool losesLetters = false;                           // as the signals have it
 };
 
 struct PermissionRule {

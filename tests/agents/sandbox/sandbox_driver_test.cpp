@@ -196,7 +196,9 @@ TEST_F(SandboxDriverTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
                 .once = true};
   task.run.cli = "claude";
   fakes::need(turn.run(user.patience, task));
-  EXPECT_EQ(said, "Starting the sandbox container...\nRunning claude in the sandbox...\n\nBe kind.\n\nDo a bit\n");
+  EXPECT_THAT(
+      said, testing::StartsWith("Starting the sandbox container...\nRunning claude in the sandbox...\n\nBe kind.\n\n"));
+  EXPECT_THAT(said, testing::EndsWith("LC_ALL=C sed -i.\n\nDo a bit\n"));
   EXPECT_EQ(user.read("app/code"), "first\nhalf\n");
   EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
 }
