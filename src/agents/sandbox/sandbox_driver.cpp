@@ -61,7 +61,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxDriver::startSandboxSession(const
   TRY(engine.ensureImage(context, progress));
   std::string known;  // nothing
   // There, nobody asks the broker.
-  auto skills = fmt::format("{}{}\n\n", launcher_.skillsFor(context, known), howToKeepLetters);
+  auto skills = fmt::format("{}\n\n{}", howToKeepLetters, launcher_.skillsFor(context, known));
   return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_, skills}, task);
 }
 
