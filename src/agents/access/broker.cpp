@@ -192,6 +192,7 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules, asker.posture, signals);
+  if (signals.losesLetters) ruling = {.verdict = PermissionVerdict::deny, .reason = howToKeepLetters};
   auto line = signals.isIncomplete ? signals.command : withoutAgreed(signals.command, asker.agreedCommands);
   if (ruling.verdict == PermissionVerdict::ask && line != signals.command) {
     auto rest = input;

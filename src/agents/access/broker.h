@@ -83,7 +83,7 @@ class Broker {
 
   // The same without asking the user, for those who do that themselves, as on the page of an AI session. "ask" comes
   // with the widest scope that the user may choose, and with a reason where a rule of every posture wants the question.
-  // "deny" has a scope, too, unless it's the service that forbids the call.
+  // "deny" has a scope, too, unless nobody can allow the call.
   PermissionDecision verdictOn(const Asker& asker, const std::string& tool, const ToolInput& input);
   void allowForSession(const Asker& asker, const std::string& tool, const ToolInput& input);  // as the user chose there
 

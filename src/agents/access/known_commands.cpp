@@ -164,7 +164,8 @@ BuildTool buildToolOf(std::string_view program) {
 }
 
 bool soundsDelicate(std::string_view file) {
-  static const RE2 delicate(fmt::format(R"((?i)(?:.*[^a-z])?(?:{}|{}|install)(?:[^a-z/][^/]*)?)", sending, takingAway));
+  static const RE2 delicate(
+      fmt::format(R"((?i)(?:.*[^a-z])?(?:deploy\w*/.*|(?:{}|{}|install)(?:[^a-z/][^/]*)?))", sending, takingAway));
   return RE2::FullMatch(file, delicate);
 }
 
@@ -239,7 +240,7 @@ bool changesForAll(const std::string& command, Words arguments) {
 
 bool reachesOut(const std::string& command, Words arguments) {
   static const RE2 calls(
-      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit)|)"
+      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn (?:dcommit|branch|tag|set-tree))|)"
       // Without more words, these publish the project or let others in.
       R"((?:npx|bunx|\w+ (?:dlx|exec|x)) (?:-\S+ )*(?:vercel|netlify|gh-pages|surge|ngrok|localtunnel)(?:@\S*)?)"
       ")(?: .*)?");

@@ -115,7 +115,9 @@ PathScope PermissionSignals::primaryScope() const {
 
 PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir,
                                 std::string_view folder) {
-  constexpr std::string_view webTools[] = {"webfetch", "web_fetch", "websearch", "web_search"};
+  constexpr std::string_view webTools[] = {"webfetch", "web_fetch", "websearch", "web_search"},
+                             editors[] = {"edit", "multiedit", "write"};
+  constexpr std::size_t longestText = 64 << 20;
   PermissionSignals signals{.tool = tool, .isIncomplete = text::isBlank(tool)};
   if (signals.isShell()) {
     readCommand(input, worktreeDir, folder, signals);
@@ -130,6 +132,10 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
     auto paths = pathsIn(input);
     auto use = isReadOnlyTool(tool) ? PathUse::read : PathUse::write;
     for (const auto& path : paths) signals.pathScopes.push_back(classifyPath(path, worktreeDir, use));
+    signals.losesLetters =
+        text::isOneOf(text::lower(tool), editors) && std::ranges::any_of(paths, [&](auto& path) {
+          return !text::isValid(files::read(changedPlace(path, worktreeDir), longestText).value_or(""));
+        });
     if (paths.empty() && input.contains("paths")) signals.isIncomplete = true;
     signals.writeSize = std::int64_t(textOf(input, "content").size());
     bool isForNames = text::sameIgnoringCase(tool, "Glob");

@@ -14,6 +14,11 @@ namespace pelora::agents {
 
 using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by their names
 
+// For agents, whose editing tools take all files for UTF-8.
+inline constexpr auto howToKeepLetters =
+    "Editing tools damage files that aren't in UTF-8. Change those in their own encoding, by a command that keeps all "
+    "other bytes, such as LC_ALL=C sed -i.";
+
 // What the rules need to know of a tool's call.
 struct PermissionSignals {
   std::string tool;
@@ -25,6 +30,7 @@ struct PermissionSignals {
   std::vector<PathScope> pathScopes;
   bool network = false;
   std::int64_t writeSize = 0;  // bytes
+  bool losesLetters = false;   // an editing tool is to change a file that isn't in UTF-8
   bool leavesSandbox = false;  // the agent's own: what it has just written gets the user's rights
 
   bool isShell() const;

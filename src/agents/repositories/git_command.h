@@ -15,8 +15,9 @@ namespace pelora::agents {
 
 // For git here and in the agents' hands. It takes no folder for a repository that isn't named ".git". And branches and
 // what they name are on the disk at once: one that a power cut has left empty would keep git from fetching ever again.
+// Messages come in UTF-8, whatever the user's terminal writes.
 inline constexpr auto gitSettings = {"safe.bareRepository=explicit", "core.fsync=loose-object,reference",
-                                     "core.fsyncMethod=batch"};
+                                     "core.fsyncMethod=batch", "i18n.commitEncoding=UTF-8"};
 
 // Runs git in `folder`. `overrides` replace variables of this process, whose names may differ in case.
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,

@@ -1,5 +1,6 @@
 #include "agents/sandbox/sandbox_driver.h"
 
+#include "agents/access/tool_call.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 
@@ -59,7 +60,8 @@ Result<std::unique_ptr<SandboxSession>> SandboxDriver::startSandboxSession(const
   auto progress = [&](std::string_view line) { task.output(fmt::format("[image] {}\n", line)); };
   TRY(engine.ensureImage(context, progress));
   std::string known;  // nothing
-  auto skills = launcher_.skillsFor(context, known);
+  // There, nobody asks the broker.
+  auto skills = fmt::format("{}\n\n{}", howToKeepLetters, launcher_.skillsFor(context, known));
   return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_, skills}, task);
 }
 

@@ -127,6 +127,8 @@ TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
             "Writing outside the agent's own folder needs your confirmation.");
   EXPECT_EQ(broker.verdictOn({.genKey = "43", .sessionKey = "43"}, "Write", notes).reason,
             "Writing needs your confirmation.");
+  const ToolInput program = {{"file_path", {R"("/bin/sh")"}}};
+  EXPECT_EQ(broker.verdictOn(run, "Edit", program).scope, "") << "nobody can allow what damages a file";
   // The service may take over a reason of this program's for a rule that forbids more.
   storeRuleset(R"({"safetyFloor": [{"command": "terraform|git push", "verdict": "deny",
       "reason": "Never operate on a protected branch (main, master, ...)."}], "postures": {"ask": []}})");

@@ -130,6 +130,19 @@ TEST(Ruleset, TellsWhereAPathLeads) {
   for (auto [path, worktree, scope] : cases) EXPECT_EQ(nameOf(classifyPath(path, worktree)), scope) << path;
 }
 
+TEST(Ruleset, KnowsWhatEditorsWouldDamage) {
+  fakes::Folder folder;
+  ASSERT_TRUE(files::create(folder.path() / "old.pl", "# M\xFCller\n"));
+  ASSERT_TRUE(files::create(folder.path() / "new.pl", "# Müller\n"));
+  const std::tuple<const char*, const char*, bool> cases[] = {{"Edit", "old.pl", true},  {"write", "old.pl", true},
+                                                              {"Read", "old.pl", false}, {"Delete", "old.pl", false},
+                                                              {"Edit", "new.pl", false}, {"Write", "none.pl", false}};
+  for (auto [tool, file, damages] : cases) {
+    auto signals = deriveSignals(tool, argument("file_path", file), folder.path().string());
+    EXPECT_EQ(signals.losesLetters, damages) << tool << " " << file;
+  }
+}
+
 // An agent's worktree may itself be known by another name.
 TEST(Ruleset, ChangesGoWhereLinksLead) {
   fakes::Folder folder;
@@ -201,7 +214,8 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
 
 TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
   fakes::Folder folder;
-  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml", "staging", "prod"}) ASSERT_TRUE(files::create(folder.path() / name, ""));
+  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml", "staging", "prod"})
+    ASSERT_TRUE(files::create(folder.path() / name, ""));
   auto signatureOf = [&](const char* command) {
     return sessionSignature(deriveSignals("Bash", argument("command", command), folder.path().string()));
   };

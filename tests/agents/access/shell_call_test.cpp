@@ -467,6 +467,8 @@ TEST(ShellCall, OneCommonCommandExcusesNoOther) {
                             "ls; sudo ls",
                             "ls; bash /opt/x.sh",
                             "bash scripts/deploy.sh test",
+                            "sh deploy/live.sh",
+                            "git svn branch 2.x",
                             "./bin/release && ./db_reset.sh",
                             "./x.sh deploy",
                             "/tmp/x.sh",

@@ -196,7 +196,8 @@ TEST_F(SandboxDriverTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
                 .once = true};
   task.run.cli = "claude";
   fakes::need(turn.run(user.patience, task));
-  EXPECT_EQ(said, "Starting the sandbox container...\nRunning claude in the sandbox...\n\nBe kind.\n\nDo a bit\n");
+  EXPECT_THAT(said, testing::StartsWith("Starting the sandbox container...\nRunning claude in the sandbox...\n\n"));
+  EXPECT_THAT(said, testing::EndsWith("such as LC_ALL=C sed -i.\n\nBe kind.\n\nDo a bit\n"));
   EXPECT_EQ(user.read("app/code"), "first\nhalf\n");
   EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
 }
@@ -244,8 +245,8 @@ TEST_F(SandboxDriverTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, Not(HasSubstr("own-key")));
 
   said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
-  EXPECT_THAT(said,
-              HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nBe kind.\n\nTASK:\nAdd\n"));
+  EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\n"));
+  EXPECT_THAT(said, HasSubstr("\n\nBe kind.\n\nTASK:\nAdd\n"));
   EXPECT_THAT(said, HasSubstr(R"("baseURL": "http://host.docker.internal:4711/internal/model-gateway/local/v1")"));
   EXPECT_THAT(said, HasSubstr(R"("apiKey": "{env:LOCAL_MODEL_KEY}")"));
 
