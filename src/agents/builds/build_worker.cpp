@@ -11,6 +11,7 @@
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/json_object.h"
+#include "base/keyed_locks.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
@@ -235,8 +236,18 @@ std::optional<CommandOutcome> BuildWorker::prepare() {
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }
 
+// One after the other in each repository: its tests want one port and one database, and would see those of another
+// build's branch.
 CommandOutcome BuildWorker::runCmd(const std::string& command) {
-  auto done = runShellCommand(context_, project_, command, command == run_->record().testCmd);
+  static KeyedLocks<std::string> repositories;
+  const auto run = run_->record();
+  trouble_ = fmt::format("`{}` hadn't ended", command);
+  auto turn = repositories.take(context_, run.workspace);
+  if (!turn) return {.command = command};
+  // In a cluster's queue, a command may wait for hours without a word.
+  const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
+  auto done = runShellCommand(context_, project_, command, command == run.testCmd, std::max<Duration>(1h, left / 2));
+  if (!context_.ended()) trouble_.clear();
   return {command, printed(done), done.ok};
 }
 

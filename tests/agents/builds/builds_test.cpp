@@ -9,6 +9,7 @@
 #include "agents/workplace.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/json_value.h"
+#include "base/shell_command.h"
 #include "base/text.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
@@ -278,6 +279,29 @@ TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
   };
   auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
   EXPECT_THAT(toldOf(ended), ContainsRegex("- The time is up [(]..:..: API Error: 529 Overloaded[)]"));
+}
+
+TEST_F(BuildsTest, TestOneAfterTheOther) {
+  const auto busy = fs::path(repository) / ".git/busy";  // as a port is that both want
+  const auto take = "mkdir " + shellQuoted(busy.string());
+  auto awaitTest = [&] {
+    while (!fs::exists(busy)) fakes::need(patience.sleep(1ms));
+  };
+  auto passes = [&](const BuildRequest& wanted) { return reportOf(build(wanted))["testsPassed"].get<bool>(); };
+  auto wanted = request();
+  wanted.testCmd = take + " && sleep 0.3 && rm -r " + shellQuoted(busy.string());
+  auto other = std::async(std::launch::async, [&] { return awaitTest(), passes(wanted); });
+  EXPECT_TRUE(passes(wanted));
+  EXPECT_TRUE(other.get());
+
+  auto limited = context.child();
+  wanted.testCmd = take + "; sleep 600";
+  std::jthread clock([&] {
+    awaitTest();
+    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+  });
+  auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
+  EXPECT_THAT(toldOf(ended), HasSubstr(fmt::format("- The time is up (`{}` hadn't ended)", wanted.testCmd)));
 }
 
 TEST_F(BuildsTest, MayTakeANight) {
