@@ -158,12 +158,17 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
   auto run = run_->record();
   auto* driver = TRY(findDriver(run, drivers_));
   saved_ = {};
-  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
+  std::string made;  // by the commands. It may belong to the change, such as the pictures that tests compare with
+  if (std::exchange(hasWorked_, true)) {
+    emit_("\n\n");  // behind its last words of the turn before
+    made = gitRun(context_, run.folder(), {"ls-files", "--others", "--exclude-standard"}).output;
+    if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
+  }
   auto done = driver->run(context_, {.run = run,
                                      .inputs = inputs_,
                                      .credentials = run_->credentials(),
                                      .folder = project_,
-                                     .prompt = task + lacks_,
+                                     .prompt = task + lacks_ + made,
                                      .generation = generation_,
                                      .output = emit_,
                                      .once = true,

@@ -575,17 +575,20 @@ TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
 }
 
 TEST_F(BuildsTest, CommitNoBuiltProgramsButWhatTheAgentAdds) {
-  agent.work = [&](auto&, const TurnTask& task) {
+  agent.work = [&](auto& context, const TurnTask& task) {
+    bool isTold = task.prompt.ends_with("\n\n# Not committed unless you `git add` it\nout/a b\npicture\ntool");
+    EXPECT_EQ(isTold, agent.tasks.size() > 1) << task.prompt;
+    if (isTold) EXPECT_TRUE(gitRun(context, task.folder, {"add", "picture"}).succeeded());
     for (auto name : {"tool", "scan.so"}) write(task.folder / name, std::string("\177ELF\0", 5));
     auto file = agent.tasks.size() == 1 ? "logo" : "code";
     return files::replace(task.folder / file, std::string("done\n\0", 6), 0644);
   };
   auto wanted = request();
-  wanted.buildCmd = "mkdir -p out; printf 'a\\0' > 'out/a b'; echo locked > lock";
+  wanted.buildCmd = "mkdir -p out; printf 'a\\0' | tee 'out/a b' > picture; echo locked > lock";
   auto run = build(wanted);
   EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(agent.tasks.size(), 2u);
-  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo", "scan.so"));
+  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo", "picture", "scan.so"));
   EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / "out/a b"));
 }
 
