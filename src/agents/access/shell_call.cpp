@@ -139,8 +139,8 @@ void LineReader::readLine(std::string_view line) {
 }
 
 void LineReader::run(Words words) {
-  constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",  "nohup",
-                                           "exec", "stdbuf", "setsid",  "mpirun"};
+  constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",   "nohup",
+                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run"};
   static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
   static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
   static const RE2 beforeCommand("-c|--command");

@@ -53,6 +53,7 @@ class Loop {
     if (auto worked = deps_.runAgent(nextTask()); !worked) return failed(worked.error());
     work_ = deps_.snapshot();
     if (!work_) return couldNotSave("snapshot build changes");
+    if (work_->commit != report_.judgedCommit) verdict_.clear();
     if (auto prepared = deps_.prepare()) tellCommand(*prepared);
     runGates();
     work_ = deps_.snapshot();  // the gates may have changed something, too
@@ -103,7 +104,7 @@ class Loop {
     const auto verification = verificationIn(linesJudged);
     auto judgement = deps_.judge(work_->diff, verification);
     if (!judgement.failure.empty() && !context_.ended()) judgement = deps_.judge(work_->diff, verification);
-    auto verdict = fmt::format("{} {} {}", work_->commit, built_.passed, tested_.passed);
+    auto verdict = fmt::format("{} {}", built_.passed, tested_.passed);
     for (const auto& each : judgement.results) verdict += " " + each.status;
     isStuck_ = verdict == std::exchange(verdict_, verdict);
     report_.judgedCommit = work_->commit;
@@ -167,7 +168,7 @@ class Loop {
   Result<Snapshot> work_;  // as it is by now, or why it can't be committed
   CommandOutcome built_, tested_;
   bool mustMend_ = false;  // what the last review has found
-  std::string verdict_;    // on the last commit
+  std::string verdict_;    // on what the agent has left; what the commands write changes with each iteration
   bool isStuck_ = false;   // neither has changed since the iteration before
 };
 

@@ -11,6 +11,7 @@
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/json_object.h"
+#include "base/keyed_locks.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
@@ -157,12 +158,17 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
   auto run = run_->record();
   auto* driver = TRY(findDriver(run, drivers_));
   saved_ = {};
-  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
+  std::string made;  // by the commands. It may belong to the change, such as the pictures that tests compare with
+  if (std::exchange(hasWorked_, true)) {
+    emit_("\n\n");  // behind its last words of the turn before
+    made = gitRun(context_, run.folder(), {"ls-files", "--others", "--exclude-standard"}).output;
+    if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
+  }
   auto done = driver->run(context_, {.run = run,
                                      .inputs = inputs_,
                                      .credentials = run_->credentials(),
                                      .folder = project_,
-                                     .prompt = task + lacks_,
+                                     .prompt = task + lacks_ + made,
                                      .generation = generation_,
                                      .output = emit_,
                                      .once = true,
@@ -235,8 +241,18 @@ std::optional<CommandOutcome> BuildWorker::prepare() {
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }
 
+// One after the other in each repository: its tests want one port and one database, and would see those of another
+// build's branch.
 CommandOutcome BuildWorker::runCmd(const std::string& command) {
-  auto done = runShellCommand(context_, project_, command, command == run_->record().testCmd);
+  static KeyedLocks<std::string> repositories;
+  const auto run = run_->record();
+  trouble_ = fmt::format("`{}` hadn't ended", command);
+  auto turn = repositories.take(context_, run.workspace);
+  if (!turn) return {.command = command};
+  // In a cluster's queue, a command may wait for hours without a word.
+  const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
+  auto done = runShellCommand(context_, project_, command, command == run.testCmd, std::max<Duration>(1h, left / 2));
+  if (!context_.ended()) trouble_.clear();
   return {command, printed(done), done.ok};
 }
 

@@ -162,6 +162,8 @@ Environment Launcher::agentEnv(const fs::path& program, const Variables& extra) 
   auto settings = environment.get(name);
   for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
   environment.set(name, settings);
+  // Else browser tests that fail show their report until somebody ends that.
+  environment.set("PLAYWRIGHT_HTML_OPEN", "never");
   environment.set("TMUX", ",");  // no server's; without it, start-up files may put tmux in the shell's place
   environment.set("TMUX_TMPDIR", folderForLibraries());
   if (auto place = makeToolFolder(*bridge_.config())) {  // Gradle makes it anew

@@ -4,11 +4,12 @@
 
 namespace pelora::agents {
 
-std::string shownInTerminal(std::string_view line) {
-  static const re2::RE2 control(R"(\x1b\[[0-?]*[ -/]*[@-~])");
-  std::string shown(line);
+std::string shownInTerminal(std::string_view printed) {
+  static const re2::RE2 control(R"(\x1b\[[0-?]*[ -/]*[@-~])"), writtenOver(R"([^\n]*\r([^\r\n]))", RE2::Latin1);
+  std::string shown(printed);
   re2::RE2::GlobalReplace(&shown, control, "");
-  return shown.substr(shown.rfind('\r') + 1);
+  re2::RE2::GlobalReplace(&shown, writtenOver, "\\1");
+  return shown;
 }
 
 }  // namespace pelora::agents

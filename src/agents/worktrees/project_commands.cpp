@@ -5,10 +5,14 @@
 #include <map>
 
 #include "agents/access/project_python.h"
+#include "agents/adapters/stall_watch.h"
+#include "agents/cli/terminal_text.h"
 #include "base/paths.h"
 #include "base/shell_command.h"
 #include "base/stray_processes.h"
+#include "base/tasks.h"
 #include "base/text.h"
+#include "base/times.h"
 #include "http/sockets.h"
 #include "markup/charset.h"
 
@@ -113,7 +117,8 @@ std::string_view detectNodePM(const fs::path& workspace) {
   return fileExists(workspace / "yarn.lock") ? "yarn" : "npm";
 }
 
-ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line, bool isTest) {
+ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line, bool isTest,
+                             Duration longestSilence) {
   line = text::trim(line);
   if (line.empty()) return {};
   const auto variables = shellVariablesOf(folder);
@@ -127,9 +132,25 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
   if (isTest) prepareForTests(*command.environment, line);
   ProcessMark mark;  // test runners put the servers that they start into sessions of their own
   mark.putOn(command);
-  auto finished = run(context, command);
+  constexpr std::size_t mostKept = 4 << 20;  // of its end, where the summary stands
+  std::string output;
+  StallWatch watch({.idle = longestSilence, .whole = 24h});
+  auto keepEnd = [&](const Context&, std::string_view bytes) {
+    watch.progress();
+    output += bytes;
+    if (output.size() > 2 * mostKept) output.erase(0, output.size() - mostKept);
+  };
+  const auto working = context.child();
+  Tasks watching(context);
+  (void)watching.start("silence", [&](const Context& own) {
+    if (!watch.await(own)) return;
+    working.cancel(Error("Ended, as it had printed nothing for " + durationText(longestSilence)));
+  });
+  const auto done = run(working, command, {}, {.output = keepEnd}).succeeded();
+  watching.stop();
   mark.endAll();
-  return {legible(finished.output), finished.succeeded().has_value()};
+  if (working.ended() && !context.ended()) output += fmt::format("\n{}\n", working.cause().text());
+  return {legible(shownInTerminal(output)), done.has_value()};
 }
 
 std::string tailLines(std::string_view text, std::size_t most) {

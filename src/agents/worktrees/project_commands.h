@@ -26,9 +26,10 @@ struct ShellOutcome {
 };
 
 // Runs a shell command, and ends all processes that it has started. An empty one succeeds. Tests run as on a server,
-// but builds don't: there, some take a warning for an error.
-ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line,
-                             bool isTest = false);
+// but builds don't: there, some take a warning for an error. Some test runners wait for changes even there, and some
+// browsers for ever: a command that prints nothing for too long is ended.
+ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line, bool isTest = false,
+                             Duration longestSilence = 1h);
 
 std::string tailLines(std::string_view text, std::size_t most);
 

@@ -113,8 +113,13 @@ TEST_F(BuildLoopTest, EndsWhenTheAgentHasNothingLeftToDo) {
   unmetRounds = 9;
   caps.maxIterations = 9;
   ON_CALL(build, runAgent).WillByDefault([&](auto&) {
-    if (commits < 2) ++commits;
+    if (tasks.size() < 2) ++commits;
+    tasks.emplace_back();
     return Result<>();
+  });
+  ON_CALL(build, runCmd).WillByDefault([&](const std::string& command) {
+    ++commits;  // it writes a report
+    return CommandOutcome{.command = command, .passed = true};
   });
   EXPECT_EQ(run().iterations, 3);
 

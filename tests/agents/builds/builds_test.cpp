@@ -9,6 +9,7 @@
 #include "agents/workplace.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/json_value.h"
+#include "base/shell_command.h"
 #include "base/text.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
@@ -278,6 +279,29 @@ TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
   };
   auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
   EXPECT_THAT(toldOf(ended), ContainsRegex("- The time is up [(]..:..: API Error: 529 Overloaded[)]"));
+}
+
+TEST_F(BuildsTest, TestOneAfterTheOther) {
+  const auto busy = fs::path(repository) / ".git/busy";  // as a port is that both want
+  const auto take = "mkdir " + shellQuoted(busy.string());
+  auto awaitTest = [&] {
+    while (!fs::exists(busy)) fakes::need(patience.sleep(1ms));
+  };
+  auto passes = [&](const BuildRequest& wanted) { return reportOf(build(wanted))["testsPassed"].get<bool>(); };
+  auto wanted = request();
+  wanted.testCmd = take + " && sleep 0.3 && rm -r " + shellQuoted(busy.string());
+  auto other = std::async(std::launch::async, [&] { return awaitTest(), passes(wanted); });
+  EXPECT_TRUE(passes(wanted));
+  EXPECT_TRUE(other.get());
+
+  auto limited = context.child();
+  wanted.testCmd = take + "; sleep 600";
+  std::jthread clock([&] {
+    awaitTest();
+    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+  });
+  auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
+  EXPECT_THAT(toldOf(ended), HasSubstr(fmt::format("- The time is up (`{}` hadn't ended)", wanted.testCmd)));
 }
 
 TEST_F(BuildsTest, MayTakeANight) {
@@ -551,17 +575,20 @@ TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
 }
 
 TEST_F(BuildsTest, CommitNoBuiltProgramsButWhatTheAgentAdds) {
-  agent.work = [&](auto&, const TurnTask& task) {
+  agent.work = [&](auto& context, const TurnTask& task) {
+    bool isTold = task.prompt.ends_with("\n\n# Not committed unless you `git add` it\nout/a b\npicture\ntool");
+    EXPECT_EQ(isTold, agent.tasks.size() > 1) << task.prompt;
+    if (isTold) EXPECT_TRUE(gitRun(context, task.folder, {"add", "picture"}).succeeded());
     for (auto name : {"tool", "scan.so"}) write(task.folder / name, std::string("\177ELF\0", 5));
     auto file = agent.tasks.size() == 1 ? "logo" : "code";
     return files::replace(task.folder / file, std::string("done\n\0", 6), 0644);
   };
   auto wanted = request();
-  wanted.buildCmd = "mkdir -p out; printf 'a\\0' > 'out/a b'; echo locked > lock";
+  wanted.buildCmd = "mkdir -p out; printf 'a\\0' | tee 'out/a b' > picture; echo locked > lock";
   auto run = build(wanted);
   EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(agent.tasks.size(), 2u);
-  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo", "scan.so"));
+  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo", "picture", "scan.so"));
   EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / "out/a b"));
 }
 

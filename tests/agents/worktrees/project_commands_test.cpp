@@ -67,9 +67,14 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   EXPECT_THAT(told(": PlayWright; echo $CI $TEST_BASE_URL", true),
               testing::MatchesRegex("1 http://localhost:[0-9]+\n"));
 
+  EXPECT_EQ(shell(R"(printf '1%%\r50%%\r\033[32mgr\303\274n\033[0m\r\nend')").output, "grün\r\nend");
+
   Context stopped;
   stopped.cancel();
   EXPECT_FALSE(runShellCommand(stopped, folder.path(), "sleep 600 & sleep 600").ok);
+  auto watching = runShellCommand(patience, folder.path(), "echo Watching; sleep 600", true, 1s);
+  EXPECT_FALSE(watching.ok);
+  EXPECT_EQ(watching.output, "Watching\n\nEnded, as it had printed nothing for 1s\n");
 }
 
 TEST(GateCommands, LeaveNoServersBehind) {
