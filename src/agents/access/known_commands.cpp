@@ -229,7 +229,8 @@ bool changesForAll(const std::string& command, Words arguments) {
       R"(config|gc|prune|maintenance|clean (?:.* )?-\w*[xX]\w*|filter-\w+|update-ref|stash (?:clear|drop)|)"
       R"(tag (?:.* )?(?:-[df]|--delete|--force)|(?:fetch|pull) (?:.* )?\+?[\w./*-]+:\w\S*|)"
       R"(remote (?:add|remove|rm|rename|set-\S+)|)"
-      R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune)|worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
+      R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune|(?:un)?lock)|)"
+      R"(worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
   static const RE2 others(
       R"((?s)\S+ (?:(?:.* )?(?:--(?:location=)?global|(?:i|\w*install|add) (?:.* )?-g)|global|config set [^-]\S*|)"
       R"(env -w|link)(?: .*)?|(?:cmake|meson|ninja|pre-commit|uv tool) (?:.* )?(?:--)?install(?: .*)?)");

@@ -166,7 +166,7 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   auto count = [&](const Context& own) { uncommitted = changesOfTheUser(own, run.workspace); };
   if (getsWorktree) TRY(beside.start("uncommitted changes", count));
   run.worktreeDir =
-      TRY(isThread ? setupThreadWorkspace(bridge, context, run, report) : setupWorktree(bridge, context, run));
+      TRY(isThread ? setupThreadWorkspace(bridge, context, run, report) : setupWorktree(bridge, context, run, report));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   if (getsWorktree && !run.isInContainer()) report("Asking your shell for the project's variables");  // may take long
   if (!beside.finish(context)) return fail(context.cause());

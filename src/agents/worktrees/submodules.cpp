@@ -51,12 +51,9 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
   TRY(files::replace(git / "packed-refs", published.empty() ? "" : published + "\n", 0644));
   TRY(files::replace(git / "config", settingsAmong(context, original / "config", copiedSettings), 0644));
   TRY(files::replace(git / "HEAD", commit + "\n", 0644));
-  // What the user's copy lacks stays away: there may be no network.
-  TRY(gitAnswer(context, draft,
-                {"-c", "lfs.storage=" + (original / "lfs").string(), "-c", "lfs.url=file:///dev/null", "-c",
-                 "core.autocrlf=input", "reset", "--quiet", "--hard"},
-                {{"GIT_NO_LAZY_FETCH", "1"}, {"GIT_LFS_SKIP_DOWNLOAD_ERRORS", "1"}}));
-  settleCheckout(context, draft);
+  auto folder = openFolder(context, draft);
+  folder.settings.insert(folder.settings.end(), {"-c", "lfs.storage=" + (original / "lfs").string()});
+  TRY(checkOutFiles(context, folder, {{"GIT_NO_LAZY_FETCH", "1"}}));  // there may be no network
   fs::rename(draft, own, failed);  // only in the place of an empty folder
   return failed ? Result<>(fail("{}", failed.message())) : Result<>();
 }

@@ -81,15 +81,8 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
   orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
-// Checks out the last commit, by all cores. Lines end as they are stored: no script runs here that ends them with CRLF.
-Result<std::string> fill(const Context& context, const GitFolder& worktree) {
-  return answerOf(gitRun(context, worktree,
-                         {"-c", "checkout.workers=0", "-c", "core.autocrlf=input", "reset", "--quiet", "--hard",
-                          "--no-recurse-submodules"}));
-}
-
 Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
-                     const std::string& start) {
+                     const ReportProgress& report, const std::string& start) {
   std::vector<std::string> arguments{"worktree", "add", "--quiet", "--no-checkout"};
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
@@ -112,7 +105,8 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   std::error_code failed;
   const auto keys = TRY(registrationsIn(context, run.workspace)).parent_path() / "git-crypt";
   if (dirExists(keys)) fs::create_directory_symlink(keys, TRY(gitFolderOf(place)) / keys.filename(), failed);
-  TRY_IN(step, fill(context, {place, openFolder(context, run.workspace).settings}));
+  bool isWhole = TRY_IN(step, checkOutFiles(context, {place, openFolder(context, run.workspace).settings}));
+  if (!isWhole && report) report("It lacks large files that aren't on this computer: `git lfs pull` would bring them");
   hideHooks(context, run.workspace, place);
   return {};
 }
@@ -164,7 +158,7 @@ void removeNewBranch(const Context& context, const RunRecord& run, const std::st
 // Checks out the last commit. False if there is none.
 Result<bool> restoreFiles(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
-  TRY_IN("restore worktree", fill(uninterrupted(context), openFolder(context, worktree)));
+  TRY_IN("restore worktree", checkOutFiles(uninterrupted(context), openFolder(context, worktree)));
   return true;
 }
 
@@ -265,6 +259,22 @@ void fastForward(const Context& context, const RunRecord& run) {
   (void)gitRun(context, run.workspace, {"branch", "--force", "--no-track", run.branch, published});  // not if in use
 }
 
+Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, const Variables& variables) {
+  // Git LFS would download what is missing. Without its filter, git writes notes in the place of large files. Lines end
+  // as they are stored: no script runs here that ends them with CRLF.
+  TRY(answerOf(gitRun(context, folder,
+                      {"-c", "filter.lfs.process=", "-c", "filter.lfs.required=false", "-c", "core.autocrlf=input",
+                       "-c", "checkout.workers=0", "reset", "--quiet", "--hard", "--no-recurse-submodules"},
+                      variables)));
+  bool isWhole = gitRun(context, folder, {"ls-files", ":(attr:filter=lfs)"}).output.empty();
+  if (!isWhole) {
+    auto found = gitRun(context, folder, {"lfs", "checkout"}, {{"LC_ALL", "C.UTF-8"}});
+    isWhole = found.succeeded() && gitWords(found).find("content not local") == std::string::npos;
+  }
+  settleCheckout(context, folder.path);
+  return isWhole;
+}
+
 Result<fs::path> gitFolderOf(const fs::path& worktree) {
   constexpr std::string_view label = "gitdir:";
   auto content = TRY(files::read(worktree / ".git", longestPointer));
@@ -274,12 +284,13 @@ Result<fs::path> gitFolderOf(const fs::path& worktree) {
   return worktree / pointer;
 }
 
-Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run,
+                               const ReportProgress& report) {
   TRY(checkBranchName(context, run.workspace, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
   const auto start = TRY(hasBranch(context, run)) ? "" : TRY(startRevisionOf(context, run));
-  TRY(makeWorktree(bridge, context, run, worktree, {}, start));
+  TRY(makeWorktree(bridge, context, run, worktree, report, start));
   noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
   return worktree;
 }
@@ -287,8 +298,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const ReportProgress& report, const std::string& start) {
   TRY(clearPlace(bridge, place, report));
-  auto made = addWorktree(*bridge.config(), context, run, place, start);
-  if (made) settleCheckout(context, place);
+  auto made = addWorktree(*bridge.config(), context, run, place, report, start);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
@@ -303,10 +313,7 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
   TRY(files::makeFolders(place, 0755));
   relink(context, run.workspace, place);
   auto restored = restoreFiles(context, run.workspace, place);
-  if (restored.value_or(false)) {
-    settleCheckout(context, place);
-    return true;
-  }
+  if (restored.value_or(false)) return true;
   std::error_code failed;
   fs::remove_all(place, failed);  // half of its files would pass for what the agent has left
   return restored;

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "agents/repositories/git_command.h"
 #include "agents/run_record.h"
 #include "base/process.h"
 #include "bridge/bridge.h"
@@ -49,8 +50,13 @@ Result<std::string> startPointOf(const Context& context, const RunRecord& run);
 // Fast-forwards the run's branch to what origin has, unless it is checked out.
 void fastForward(const Context& context, const RunRecord& run);
 
+// Checks out the last commit. Large files that Git LFS hasn't downloaded yet stay away: they may be gigabytes that the
+// user doesn't want either, and one that can't be had would stop the whole. False if there are such.
+Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, const Variables& variables = {});
+
 // Makes a worktree for the run alone, with its branch. If the repository has that already, the run continues it.
-Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
+Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run,
+                               const ReportProgress& report = {});
 
 // Makes a worktree in `place`, with the run's branch, which is created at `start` unless that is empty. Files that lay
 // there are moved away, and `report` tells where they are.

@@ -398,6 +398,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "git config --add remote.origin.fetch x",
       "git config --unset-all core.hooksPath",
       "git reflog expire --expire=now --all",
+      "git lfs unlock --force hero.psd",
       "npm config set registry x",
       "git tag -d v1",
       "git stash clear",

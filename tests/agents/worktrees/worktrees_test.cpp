@@ -132,6 +132,26 @@ TEST_F(Worktrees, HaveTheSettingsOfTheirOwnFileSystem) {
   Environment::alsoSet([] { return Variables(); });
 }
 
+// A stand-in for Git LFS has one of two files, and would never come to an end with the other.
+TEST_F(Worktrees, LackTheLargeFilesThatThisComputerLacks) {
+  fakes::Variable withoutRealOne("GIT_CONFIG_NOSYSTEM", "1");
+  user.program("path/git-lfs", R"([ "$1" = checkout ] || exec sleep 60
+    echo music >song.wav; [ ! -e hero.psd ] || echo 'Skipped checkout for "hero.psd", content not local.')");
+  user.git({"config", "filter.lfs.clean", "cat"});
+  user.git({"config", "filter.lfs.smudge", "git-lfs smudge -- %f"});
+  user.write("app/.gitattributes", "*.wav filter=lfs\n*.psd filter=lfs\n");
+  const std::pair<std::string, bool> cases[] = {{"song.wav", true}, {"hero.psd", false}};
+  for (const auto& [name, isHere] : cases) {
+    std::string told;
+    user.write("app/" + name, "note\n");
+    user.commitAll("Art");
+    auto tell = [&](const std::string& step) { told += step; };
+    auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-" + name), tell));
+    EXPECT_EQ(user.read(worktree / name), isHere ? "music\n" : "note\n");
+    EXPECT_EQ(told.find("git lfs pull") == told.npos, isHere) << told;
+  }
+}
+
 TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   user.write("app/.gitignore", ".env*\nMakefile\n*.o\n/data/\n");
   user.commitAll("Ignore");
