@@ -578,7 +578,7 @@ TEST_F(BuildsTest, CommitNoBuiltProgramsButWhatTheAgentAdds) {
   agent.work = [&](auto& context, const TurnTask& task) {
     bool isTold = task.prompt.ends_with("\n\n# Not committed unless you `git add` it\nout/a b\npicture\ntool");
     EXPECT_EQ(isTold, agent.tasks.size() > 1) << task.prompt;
-    if (isTold) EXPECT_TRUE(gitRun(context, task.folder, {"add", "picture"}).succeeded());
+    if (isTold) fakes::need(answerOf(gitRun(context, task.folder, {"add", "picture"})));
     for (auto name : {"tool", "scan.so"}) write(task.folder / name, std::string("\177ELF\0", 5));
     auto file = agent.tasks.size() == 1 ? "logo" : "code";
     return files::replace(task.folder / file, std::string("done\n\0", 6), 0644);
