@@ -19,6 +19,7 @@ constexpr std::size_t longestSnippet = 300;  // characters
 // there, in documents: to compare them with each other; to count the words by which they are compared, which takes
 // as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
 constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
+constexpr std::int64_t mostPortions = 16;  // each costs something, too
 constexpr std::size_t mostKeywords = 4, mostPaired = 5, few = 5;
 constexpr std::int64_t samples = 4, sampled = 500;  // of documents, by which the frequency of words is estimated
 
@@ -267,7 +268,7 @@ class TextSearch {
     for (const auto& word : words) terms += word.terms;
     bool hasPhrase = terms > std::ssize(words);  // the index has to look where each of its terms stands
     bool areCommon = isLarge_ && form == Form::whole && (hasPhrase || words[0].hits > size() / 10);
-    auto portion = areCommon ? mostCrossed / (hasPhrase ? 3 * terms : terms) : size();
+    auto portion = areCommon ? std::max(mostCrossed / (hasPhrase ? 3 * terms : terms), size() / mostPortions) : size();
     return add(texts, join(words, " AND ", form), rankingBy(words, form), portion);
   }
 

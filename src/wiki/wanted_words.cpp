@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::size_t longestQuery = 2'000;  // characters
 constexpr std::size_t mostWords = 200;
+constexpr std::size_t longestWord = 300;  // characters; the index looks where each part of an address or sentence is
 
 // The index knows the endings of English words; these are English too.
 constexpr std::string_view stopWords[] = {
@@ -30,6 +31,7 @@ std::vector<std::string> wordsAndPhrases(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");
   std::vector<std::string> parts;
   auto add = [&](std::string_view part) {
+    part = text::cutCharacters(part, longestWord);
     part = part.substr(0, part.find_last_not_of(".,:;!?") + 1);
     if (parts.size() < mostWords && RE2::PartialMatch(part, hasWord)) parts.push_back(text::lower(part));
   };
@@ -99,10 +101,11 @@ std::string withBlanks(std::string_view text) {
 }
 
 std::string otherSpellings(const WantedWord& word) {
-  static const RE2 letters(R"re("(\pL{3,50})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
+  static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
       version(R"re("(v?)(\d[\d.]*)")re");
+  constexpr std::size_t longestSpelled = 50;  // bytes
   std::string written, sign;
-  if (word.terms > 1) return {};
+  if (word.terms > 1 || word.whole.size() > longestSpelled) return {};
   if (RE2::FullMatch(word.whole, version, &sign, &written)) {
     return fmt::format("\"{}{}\"", sign.empty() ? "v" : "", written);
   }
