@@ -107,10 +107,11 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   put("intermediates/transcript.md", "corrected");
   transcribe();
   EXPECT_EQ(read("intermediates/transcript.md"), "corrected");
+  fs::remove_all(workspace / "intermediates/transcripts");  // earlier releases had none
   put("media/b.mov", "film");
   EXPECT_THAT(call(transcribeTool(session), R"({"media":"media/b.mov"})"), HasSubstr(R"("reused": false)"));
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": true)")) << "that of each film stays";
-  EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("take-1.mov"));
+  EXPECT_EQ(read("intermediates/transcript.md"), "corrected");
   EXPECT_THAT(read("intermediates/transcripts/media/b.mov.md"), HasSubstr("Ja."));
 
   // Another take, filmed before that transcript was made.

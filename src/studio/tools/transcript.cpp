@@ -34,8 +34,28 @@ std::string videoTranscriptMarkdown(const VideoTranscript& transcript) {
 // Where the recording's own transcript stays, without the extension.
 std::string ownPath(const VideoTranscript& transcript) { return "intermediates/transcripts/" + transcript.media; }
 
+constexpr std::pair<const char*, const char*> lastOnes[] = {{transcriptPath, ".json"}, {transcriptTextPath, ".md"}};
+
 Result<> write(const fs::path& workspace, std::string_view path, std::string_view content) {
   return files::replace(TRY(workspaceOutputPath(workspace, path)), content, 0644, files::Links::replace);
+}
+
+std::optional<VideoTranscript> read(const fs::path& workspace, std::string_view path) {
+  auto text = files::read(workspace / path, longestTranscript);
+  auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
+  return saved ? std::optional(std::move(*saved)) : std::nullopt;
+}
+
+// Before another one takes its place: people correct names there, and earlier releases had no other place.
+void keepLast(const fs::path& workspace) {
+  auto last = read(workspace, transcriptPath);
+  for (auto [path, extension] : lastOnes) {
+    if (!last) return;
+    auto own = workspaceOutputPath(workspace, ownPath(*last) + extension);
+    std::error_code isMissing;  // older than all
+    if (!own || fs::last_write_time(workspace / path, isMissing) <= fs::last_write_time(*own, isMissing)) continue;
+    fs::rename(workspace / path, *own, isMissing);
+  }
 }
 
 }  // namespace
@@ -49,20 +69,25 @@ VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media,
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source) {
   for (const auto& path : {std::string(transcriptPath), ownPath(wanted) + ".json"}) {
-    auto text = files::read(workspace / path, longestTranscript);
-    auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
+    auto saved = read(workspace, path);
     bool isWanted = saved && saved->schemaVersion == transcriptSchema && saved->media == wanted.media &&
                     fs::path(saved->mediaSource).filename() == fs::path(wanted.mediaSource).filename() &&
                     !saved->segments.empty();  // its disk may have another name each time
     if (!isWanted || changeTimeOf(source) > saved->generatedAt) continue;
-    if (path != transcriptPath) orLog("[video] take the saved transcript", writeVideoTranscript(workspace, *saved));
-    return std::move(*saved);
+    if (path == transcriptPath) return saved;
+    keepLast(workspace);
+    for (auto [last, extension] : lastOnes) {
+      auto text = files::read(workspace / (ownPath(wanted) + extension), longestTranscript);
+      if (text) orLog("[video] take the saved transcript", write(workspace, last, *text));
+    }
+    return saved;
   }
   return {};
 }
 
 Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript) {
   const auto data = json::encode(transcript, "\t") + "\n", text = videoTranscriptMarkdown(transcript);
+  keepLast(workspace);
   TRY_IN("write transcript", write(workspace, transcriptPath, data));
   TRY_IN("write transcript markdown", write(workspace, transcriptTextPath, text));
   orLog("[video] keep the transcript", write(workspace, ownPath(transcript) + ".json", data));
