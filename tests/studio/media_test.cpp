@@ -50,9 +50,8 @@ TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {
                         other, machine.home().string()));
   EXPECT_EQ(content("media/Clip (3).mp4"), "second");
   EXPECT_EQ(ask("GET", "preview?projectId=1&file=media/clip.mp4"), "200 film");
-  EXPECT_EQ(
-      content("media/.links.json"),
-      fmt::format("[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\",\n\t\t\"size\": 4\n\t}}\n]", clip));
+  EXPECT_TRUE(content("media/.links.json")
+                  .starts_with(fmt::format("[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\",\n\t\t\"size\": 4,", clip)));
 
   fs::remove(clip);
   auto listed = ask("GET", "files?projectId=1&dir=media");
@@ -73,7 +72,9 @@ TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {
 // Two of one make, with films of one name, are called by the order in which they are attached.
 TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
   const auto disks = machine.home() / "disks";
-  import({file("disks/USB/DCIM/1.mov", "flood"), file("disks/USB1/DCIM/1.mov", "birthday")}, "link");
+  const auto flood = file("disks/USB/DCIM/1.mov", "flood"), party = file("disks/USB1/DCIM/1.mov", "party");
+  fs::last_write_time(party, fs::file_time_type::clock::now() - 100s);
+  import({flood, party}, "link");
   auto film = [&](const std::string& name) {
     auto found = resolveVideoMediaSource(workspace, name);
     return found ? need(files::read(*found)) : found.error().text();
@@ -81,7 +82,7 @@ TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
   fs::rename(disks / "USB", disks / "USB2");
   fs::rename(disks / "USB1", disks / "USB");
   EXPECT_EQ(film("1.mov"), "flood");
-  EXPECT_EQ(film("1 (2).mov"), "birthday");
+  EXPECT_EQ(film("1 (2).mov"), "party");
   EXPECT_NE(import({disks / "USB2/DCIM/1.mov"}, "link").find(R"("dest":"1.mov")"), std::string::npos);
 
   fs::remove_all(disks / "USB2");
@@ -90,8 +91,8 @@ TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
             fmt::format("1.mov is linked from {}/USB2/DCIM/1.mov, which is not reachable right now", disks.string()))
       << "that is the other film";
   fs::rename(disks / "USB2", disks / "USB");
-  need(files::replace(disks / "USB/DCIM/1.mov", "birthday, with a title"));
-  EXPECT_EQ(film("1 (2).mov"), "birthday, with a title");
+  file("disks/USB/DCIM/1.mov", "party, with a title");
+  EXPECT_EQ(film("1 (2).mov"), "party, with a title");
 }
 
 TEST_F(MediaRoutesTest, ImportTheMediaOfAFolder) {

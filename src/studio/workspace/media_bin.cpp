@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/paths.h"
 #include "base/text.h"
@@ -21,31 +22,40 @@ constexpr std::size_t mostSources = 500;
 constexpr int mostNames = 100;
 constexpr std::uint64_t leftFree = 1 << 30;  // in bytes: without any, nothing works on a computer
 
+Time timeOf(const timespec& time) { return Time::at(time.tv_sec, time.tv_nsec); }
+
 // False when there is no regular file. A relative path is told from `folder`, which is an open one.
 bool describe(int folder, const fs::path& file, VideoFileEntry& entry) {
   struct stat status {};
   if (::fstatat(folder, file.c_str(), &status, 0) != 0 || !S_ISREG(status.st_mode)) return false;
   entry.sizeBytes = std::uint64_t(status.st_size);
-  entry.modifiedAt = Time::at(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+  entry.modifiedAt = timeOf(status.st_mtim);
   return true;
 }
 
 // Finds the file of a link. Disks come back under other names, and two of one make under each other's: it is known by
-// its size, unless it was changed since `listed`, and one folder on the way there may be called otherwise.
+// its size and time, unless it has changed since `listed`, and one folder on the way there may be called otherwise.
 void locate(VideoMediaLink& link, const Time& listed) {
-  VideoFileEntry found;
+  struct stat file {};
+  auto isFile = [&](const fs::path& place) { return ::stat(place.c_str(), &file) == 0 && S_ISREG(file.st_mode); };
+  auto isSame = [&] {
+    constexpr double zones = 15 * 60, exactness = 2;  // FAT has times of the place, to two seconds
+    auto later = std::remainder(double(file.st_mtim.tv_sec - link.modified), zones);
+    return std::uint64_t(file.st_size) == link.size && std::abs(later) <= exactness;
+  };
+  // The second one is that of copying: copies keep the time of what they were made of.
+  auto isNew = [&] { return link.size == 0 || timeOf(file.st_mtim) > listed || timeOf(file.st_ctim) > listed; };
+  auto take = [&](const fs::path& place) {
+    link = {link.name, place, std::uint64_t(file.st_size), file.st_mtim.tv_sec};
+  };
   const fs::path source = link.source;
-  auto isSame = [&] { return link.size == 0 || found.sizeBytes == link.size || found.modifiedAt > listed; };
-  link.isMissing = !describe(AT_FDCWD, source, found) || !isSame();
-  if (!link.isMissing) link.size = found.sizeBytes;
-  if (!link.isMissing || link.size == 0) return;
+  if (isFile(source) && (isSame() || isNew())) return take(source);
+  link.isMissing = true;
+  if (link.size == 0) return;
   for (auto folder = source.parent_path(); folder.parent_path().has_relative_path(); folder = folder.parent_path()) {
     for (const auto& other : foldersIn(folder.parent_path()).value_or(std::vector<fs::path>())) {
       auto place = other / source.lexically_relative(folder);
-      if (!describe(AT_FDCWD, place, found) || found.sizeBytes != link.size) continue;
-      link.source = place;
-      link.isMissing = false;
-      return;
+      if (isFile(place) && isSame()) return take(place);
     }
   }
 }
@@ -65,7 +75,9 @@ std::string freeMediaName(const fs::path& media, const std::string& wanted, cons
 
 Result<> writeVideoLinks(const fs::path& workspace, const std::vector<VideoMediaLink>& links) {
   auto media = TRY(workspaceFolder(workspace, "media"));
-  return files::replace(media.path() / linkFile, json::encode(links, "\t"), 0644, files::Links::replace);
+  const auto list = json::encode(links, "\t");
+  if (files::read(media.path() / linkFile).value_or("") == list) return {};  // its time tells what is new
+  return files::replace(media.path() / linkFile, list, 0644, files::Links::replace);
 }
 
 // The media files in a folder and below it, but not in hidden folders. Folders that can't be read are passed over, such

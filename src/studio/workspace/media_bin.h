@@ -14,15 +14,17 @@
 namespace pelora::studio {
 
 struct VideoMediaLink {
-  std::string name;        // under which it is shown in `media`
-  std::string source;      // where it was last
-  std::uint64_t size = 0;  // by which it is known when its disk comes back under another name; 0: not known yet
-  bool isMissing = false;  // now
+  std::string name;           // under which it is shown in `media`
+  std::string source;         // where it was last
+  std::uint64_t size = 0;     // by which it is known when its disk comes back under another name; 0: not known yet
+  std::int64_t modified = 0;  // so too; in seconds since 1970
+  bool isMissing = false;     // now
 
   void members(auto&& json) {
     json("name", name);
     json("source", source);
     json("size", size, json::OmitEmpty);
+    json("modified", modified, json::OmitEmpty);
   }
 };
 
