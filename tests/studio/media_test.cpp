@@ -51,7 +51,8 @@ TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {
   EXPECT_EQ(content("media/Clip (3).mp4"), "second");
   EXPECT_EQ(ask("GET", "preview?projectId=1&file=media/clip.mp4"), "200 film");
   EXPECT_TRUE(content("media/.links.json")
-                  .starts_with(fmt::format("[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\",\n\t\t\"size\": 4,", clip)));
+                  .starts_with(fmt::format(
+                      "[\n\t{{\n\t\t\"name\": \"clip.mp4\",\n\t\t\"source\": \"{}\",\n\t\t\"size\": 4,", clip)));
 
   fs::remove(clip);
   auto listed = ask("GET", "files?projectId=1&dir=media");

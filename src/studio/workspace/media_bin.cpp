@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "base/paths.h"
 #include "base/text.h"
@@ -18,7 +19,7 @@ namespace pelora::studio {
 namespace {
 
 constexpr auto linkFile = ".links.json";
-constexpr std::size_t mostSources = 500;
+constexpr std::size_t mostSources = 500, mostDisks = 50;
 constexpr int mostNames = 100;
 constexpr std::uint64_t leftFree = 1 << 30;  // in bytes: without any, nothing works on a computer
 
@@ -33,9 +34,11 @@ bool describe(int folder, const fs::path& file, VideoFileEntry& entry) {
   return true;
 }
 
+using Neighbours = std::map<fs::path, std::vector<fs::path>>;  // the folders in those that were looked into
+
 // Finds the file of a link. Disks come back under other names, and two of one make under each other's: it is known by
 // its size and time, unless it has changed since `listed`, and one folder on the way there may be called otherwise.
-void locate(VideoMediaLink& link, const Time& listed) {
+void locate(VideoMediaLink& link, const Time& listed, Neighbours& neighbours) {
   struct stat file {};
   auto isFile = [&](const fs::path& place) { return ::stat(place.c_str(), &file) == 0 && S_ISREG(file.st_mode); };
   auto isSame = [&] {
@@ -53,7 +56,10 @@ void locate(VideoMediaLink& link, const Time& listed) {
   link.isMissing = true;
   if (link.size == 0) return;
   for (auto folder = source.parent_path(); folder.parent_path().has_relative_path(); folder = folder.parent_path()) {
-    for (const auto& other : foldersIn(folder.parent_path()).value_or(std::vector<fs::path>())) {
+    auto [others, isUnknown] = neighbours.try_emplace(folder.parent_path());
+    if (isUnknown) others->second = foldersIn(others->first).value_or(std::vector<fs::path>());
+    if (others->second.size() > mostDisks) continue;  // hundreds of films may be missing
+    for (const auto& other : others->second) {
       auto place = other / source.lexically_relative(folder);
       if (isFile(place) && isSame()) return take(place);
     }
@@ -130,7 +136,8 @@ Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
   std::erase_if(links, [](auto& each) { return each.name.empty() || each.source.empty(); });
   VideoFileEntry listed;
   describe(AT_FDCWD, file, listed);
-  for (auto& link : links) locate(link, listed.modifiedAt);
+  Neighbours neighbours;
+  for (auto& link : links) locate(link, listed.modifiedAt, neighbours);
   return links;
 }
 
@@ -208,6 +215,7 @@ std::vector<Result<std::string>> linkVideoImportSources(const Context& context, 
   auto link = [&]() -> Result<> {
     auto lock = TRY(lockVideoWorkspace(context, workspace));
     auto links = TRY(readVideoLinks(workspace));
+    Neighbours neighbours;
     for (const auto& source : sources) {
       auto present = std::find_if(links.begin(), links.end(),
                                   [&](auto& each) { return each.source == source && !each.isMissing; });
@@ -216,7 +224,7 @@ std::vector<Result<std::string>> linkVideoImportSources(const Context& context, 
       if (!isNew || !names.back()) continue;
       names.back() = freeMediaName(workspace / "media", *names.back(), links);
       links.push_back({.name = *names.back(), .source = source});
-      locate(links.back(), {});
+      locate(links.back(), {}, neighbours);
     }
     if (links.empty()) return {};
     TRY_IN("could not save the link manifest", writeVideoLinks(workspace, links));
