@@ -75,8 +75,9 @@ std::string buildGroundingSystemContent(const std::vector<wiki::DocRow>& documen
 // What is asked about a long text may stand behind all that a search looks at.
 std::vector<std::string> queriesFor(const std::string& question, const std::string& before) {
   constexpr std::size_t mailSize = 300;
-  if (question.size() > mailSize) return {question, question.substr(question.rfind('\n') + 1)};
-  if (question.empty() || text::isBlank(before)) return {question};
+  const bool isMail = question.size() > mailSize;
+  if (isMail && question.find('\n') != question.npos) return {question, question.substr(question.rfind('\n') + 1)};
+  if (isMail || question.empty() || text::isBlank(before)) return {question};
   constexpr std::size_t enough = 200;  // characters; a whole conversation would take the model for vectors too long
   return {fmt::format("{} {}", question, text::cutCharacters(before, enough)), question};
 }
