@@ -17,6 +17,7 @@ namespace {
 
 // The service has the document by the time that it is copied: a failure must not look as if it hadn't.
 constexpr std::string_view offlineCopy = "offline copy of a document";
+constexpr auto longestWriting = 55s;  // agents give up a call after a minute
 
 struct Created {
   std::int64_t id = 0;
@@ -77,7 +78,7 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
                                            json::OmitEmpty, "Visibility", "private", "IsPublished", false));
   auto key = document.draft.empty() ? newUUID() : toHex(sha256(document.draft + request)).substr(0, 32);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
-  auto answer = post(bridge_.context(), session, product::cloud::documents, request, key);
+  auto answer = post(bridge_.context().within(longestWriting), session, product::cloud::documents, request, key);
   if (!answer && isLost(answer.error())) {
     return fail("{} - the document may exist all the same, so look for it before you create it again",
                 answer.error().text());
@@ -123,7 +124,8 @@ Result<Document> Wiki::read(const Context& context, std::int64_t id) {
   return fetched && *fetched ? std::move(**fetched) : copied;
 }
 
-Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
+Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
+  const auto context = caller.within(longestWriting);
   auto session = TRY(signedIn(bridge_));
   std::optional<std::string> body;
   Descriptor replacing;

@@ -16,7 +16,6 @@ namespace {
 using Answer = Result<json::Raw>;
 
 constexpr std::int64_t mostListed = 10'000, mostUseful = 200;  // people go on reading where agents should ask anew
-constexpr auto longestWriting = 55s;                           // agents give up a call after a minute
 
 int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
 
@@ -333,7 +332,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
     orLog(context, "sync spaces", syncSpaces(wiki.bridge(), context));
     TRY(checkSpace(wiki, context, document.spaceID));
   }
-  auto written = TRY(wiki.create(context.within(longestWriting), document));
+  auto written = TRY(wiki.create(context, document));
   return textResult(
       {fmt::format("Document {} created. Its version is {}. Only its author sees it until it is published.", written.id,
                    written.version)},
@@ -365,7 +364,7 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
     }
     TRY(checkWhole(wiki, context, arguments, *markdown));
   }
-  auto written = TRY(wiki.update(context.within(longestWriting), {id, title, markdown, version}));
+  auto written = TRY(wiki.update(context, {id, title, markdown, version}));
   if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
   return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
 }

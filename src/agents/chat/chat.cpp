@@ -68,7 +68,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   reply.headers().set("X-Pelora-Conversation-Id", forHeader(id));
   if (isCloudConversationID(id)) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
 
-  auto context = bridge.context().child();
+  auto context = bridge.context().within(24h);  // in which the user may answer a question; the rest takes less
   auto generation = bridge.generations().add(account, id, "cli:" + access.cli, [context] { context.cancel(); });
   ChatOrder order{.request = std::move(*chat),
                   .account = std::move(account),
