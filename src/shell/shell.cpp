@@ -68,6 +68,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     log("Pelora runs already. To see here what it says, quit it first.");
     return 0;
   }
+  // Not before: until now, the window of another start may have been open, with somebody writing in it.
   Drafts drafts(platform.desktop.folders());
   WebBundles bundles(platform, settings, drafts, events, tasks);
   BridgeSupervisor bridge(platform.desktop, events);
