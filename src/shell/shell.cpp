@@ -63,11 +63,16 @@ Result<> installShortcut(platform::Platform& platform) {
 int runDesktop(platform::Platform& platform, const ShellSettings& settings, const std::vector<std::string>& arguments) {
   Tasks tasks;
   PageEvents events(platform.loop, platform.windows);
+  DeepLinks links(platform.windows, events);
+  if (!platform.desktop.claimFirstInstance(arguments, [&](const auto& later) { links.handleSecondLaunch(later); })) {
+    log("Pelora runs already. To see here what it says, quit it first.");
+    return 0;
+  }
+  // Not before: until now, the window of another start may have been open, with somebody writing in it.
   Drafts drafts(platform.desktop.folders());
   WebBundles bundles(platform, settings, drafts, events, tasks);
   BridgeSupervisor bridge(platform.desktop, events);
   SelfUpdate updates(platform, settings, bridge, tasks);
-  DeepLinks links(platform.windows, events);
   CaptureSupervisor capture(platform.audio, events);
   AgentRegistration codex(codexCLI), claude(claudeCLI);
   bool hasShortcut = false;  // the desktop may have none
@@ -85,10 +90,6 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     return 1;
   }
 
-  if (!platform.desktop.claimFirstInstance(arguments, [&](const auto& later) { links.handleSecondLaunch(later); })) {
-    log("Pelora runs already. To see here what it says, quit it first.");
-    return 0;
-  }
   openToPages(platform, bundles, drafts, access, commands);
   openOutsideLinks(platform, tasks);
   tellOfDownloads(platform, tasks);

@@ -152,6 +152,7 @@ TEST_F(Supervised, LivesWithABridgeThatIsThere) {
   for (int looks = 0; looks < 2; ++looks) ASSERT_TRUE(other.lookedFor.pop(fakes::patience()));
   EXPECT_EQ(other.asked, "");
   other.server.closePort();
+  EXPECT_EQ(running->awaitEvent("bridge-terminated"), "null");
   EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
 }
 

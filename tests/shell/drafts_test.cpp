@@ -56,7 +56,13 @@ TEST_F(StoredDrafts, WaitForADiskThatRefusesThem) {
 }
 
 TEST_F(StoredDrafts, ComeFromThePage) {
-  RunningShell running([this](auto& desktop) { desktop.desktop.place.appData = folder.path(); });
+  RunningShell running([this](auto& desktop) {
+    desktop.desktop.place.appData = folder.path();
+    desktop.desktop.whileClaiming = [this] {
+      drafts.keep("draft.4", "1");
+      EXPECT_TRUE(drafts.store());
+    };
+  });
   EXPECT_EQ(running.invoke("keep_draft", R"({"name":"draft.5","draft":{"title":"a"}})"), "null");
   EXPECT_EQ(running.invoke("keep_draft", R"({"name":"draft.6","draft":{}})", "quick-capture"), "null");
   EXPECT_EQ(running.invoke("keep_draft", R"({"name":"draft.6","draft":null})"), "null");
@@ -64,7 +70,7 @@ TEST_F(StoredDrafts, ComeFromThePage) {
   auto ofNextPage = running.desktop.pages.request({"GET", "pelora-app://localhost" + path, path});
   EXPECT_EQ(running.invoke("store_drafts"), "null");
   EXPECT_EQ(ofNextPage.body, ofNextStart());
-  EXPECT_EQ(ofNextStart(), "export default {\"draft.5\":{\"title\":\"a\"},\n};\n");
+  EXPECT_EQ(ofNextStart(), "export default {\"draft.4\":1,\n\"draft.5\":{\"title\":\"a\"},\n};\n");
 }
 
 }  // namespace

@@ -144,6 +144,10 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
   site.answer(manifestPath, "", "503 Service Unavailable");
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html")) << "it is there without a network, too";
+  Release newer("2.0");
+  newer.manifest.requirements.minimumShellVersion = "9.0.0";
+  publish(newer);
+  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html")) << "and beside one that doesn't fit";
   publish(Release("1.0"));
   EXPECT_EQ(apply(), "");  // for who wants it nevertheless
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));

@@ -450,15 +450,15 @@ const tests = {
     const copies = (text, markup) => {
       const clipboardData = new main.DataTransfer();
       main.page.dispatchEvent(new main.ClipboardEvent('copy', { clipboardData, bubbles: true }));
-      const copied = clipboardData.getData('text/html');
-      equal([clipboardData.getData('text/plain').trim(), copied.includes(markup) || copied], [text, true]);
+      const copied = clipboardData.getData('text/html').replace(/<.?(div|article)[^>]*>/g, '').trim();
+      equal([clipboardData.getData('text/plain').trim(), copied], [text, markup]);
     };
     copies(
       'Batteries\nThey last for years.',
       '<header dir="auto"><h1>Batteries</h1></header><p dir="auto">They last for <em>years</em>.</p>',
     );
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
-    copies('years', '<p><em>years</em></p>');
+    copies('years', '<em>years</em>');
   },
 
   async 'Several lines are pasted into the text, not into the title'() {

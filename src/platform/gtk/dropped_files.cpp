@@ -73,8 +73,10 @@ const char droppedFilesScript[] = R"js((() => {
     const [item] = await navigator.clipboard.read();
     const type = item?.types.find(type => type.startsWith('image/'));
     if (!type) return;
-    const clipboardData = transferOf([new File([await item.getType(type)], 'image.png', {type})]);
-    target.dispatchEvent(new ClipboardEvent('paste', {bubbles: true, cancelable: true, composed: true, clipboardData}));
+    const file = new File([await item.getType(type)], 'image.png', {type});
+    const init = {bubbles: true, cancelable: true, composed: true, clipboardData: transferOf([file])};
+    const isLeft = target.dispatchEvent(new ClipboardEvent('paste', init));
+    if (isLeft) document.execCommand('insertImage', false, URL.createObjectURL(file));  // as the view would have done
   }, true);
 })();)js";
 

@@ -1,6 +1,7 @@
 #include "platform/gtk/pages.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/context.h"
 #include "base/text.h"
@@ -136,7 +137,12 @@ WebKitWebContext* Pages::newContext() {
   ::webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme_.c_str());
   allowNotifications(context);
   keepDownloads(context, onDownload_);
-  ::webkit_web_context_set_spell_checking_languages(context, ::g_get_language_names());
+  std::vector<const char*> languages;  // without "en_US.UTF-8", which would offer all of "en_US" twice
+  for (auto* name = ::g_get_language_names(); *name; ++name) {
+    if (!std::strchr(*name, '.')) languages.push_back(*name);
+  }
+  languages.push_back(nullptr);
+  ::webkit_web_context_set_spell_checking_languages(context, languages.data());
   ::webkit_web_context_set_spell_checking_enabled(context, true);
   return context;
 }
@@ -162,7 +168,8 @@ WebKitUserContentManager* Pages::newContentManager() {
   for (const auto& pattern : ownPages_) {
     add(startScript_, pattern);
     // To ask for what they may do already would take it from them.
-    add("Notification.requestPermission = async () => Notification.permission;", pattern);
+    add("Notification.requestPermission = async tell => (tell?.(Notification.permission), Notification.permission);",
+        pattern);
     add(droppedFilesScript, pattern);
     add(screenReaderScript, pattern);
   }

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <set>
 
 #include "base/json.h"
 #include "base/text.h"
@@ -47,27 +48,22 @@ ucred otherSideOf(const Descriptor& connection) {
 
 bool isSameUser(const Descriptor& connection) { return otherSideOf(connection).uid == ::geteuid(); }
 
-// The variable that names the screen on which a process shows its windows. Only the user's own processes tell.
-std::string screenOf(const std::string& process) {
+// The variables that name where a process shows its windows. Only the user's own processes tell.
+std::set<std::string> screensOf(const std::string& process) {
   const auto environment = files::read(fmt::format("/proc/{}/environ", process)).value_or("");
-  const auto variables = text::split(environment, std::string_view("\0", 1));
-  for (const auto* name : {"WAYLAND_DISPLAY=", "DISPLAY="}) {
-    auto found = std::ranges::find_if(variables, [&](auto variable) { return variable.starts_with(name); });
-    if (found != variables.end()) return std::string(*found);
+  std::set<std::string> screens;
+  for (auto variable : text::split(environment, std::string_view("\0", 1))) {
+    if (!variable.starts_with("WAYLAND_DISPLAY=") && !variable.starts_with("DISPLAY=")) continue;
+    screens.emplace(variable.substr(0, variable.find('.', variable.rfind(':'))));  // ":0.0" is ":0"
   }
-  return {};
+  return screens;
 }
 
 // Such as at the office, while the user works over a remote desktop.
 bool isElsewhere(pid_t program) {
-  auto own = screenOf("self"), other = screenOf(std::to_string(program));
-  return !own.empty() && !other.empty() && own != other;
-}
-
-void end(pid_t program) {
-  Descriptor process(int(::syscall(SYS_pidfd_open, program, 0)));
-  ::kill(program, SIGTERM);
-  (void)Context().within(longestExit).waitReadable(process.number());
+  auto own = screensOf("self"), other = screensOf(std::to_string(program));
+  auto isShared = [&](const auto& screen) { return other.contains(screen); };
+  return !own.empty() && !other.empty() && std::ranges::none_of(own, isShared);
 }
 
 // All that the other side writes until it is done.
@@ -106,9 +102,13 @@ Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& fold
     if (::connect(socket.number(), address.get(), sizeof address.value) == 0) {
       deciding.close();
       if (auto other = otherSideOf(socket).pid; isElsewhere(other)) {
+        Descriptor program(int(::syscall(SYS_pidfd_open, other, 0)));  // its number may be another's after the question
         socket.close();
         if (!mayMoveHere()) return nullptr;
-        end(other);
+        for (int signal : {SIGTERM, SIGKILL}) {
+          ::syscall(SYS_pidfd_send_signal, program.number(), signal, nullptr, 0);
+          if (Context().within(longestExit).waitReadable(program.number())) break;
+        }
       } else if (TRY(handOver(socket, start))) {
         return nullptr;
       }

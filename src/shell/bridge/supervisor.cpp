@@ -79,7 +79,10 @@ void BridgeSupervisor::stop() {
 void BridgeSupervisor::keepRunning(const Context& wanted) {
   for (unsigned attempt = 0; !wanted.ended(); (void)wanted.sleep(restartDelay(attempt))) {
     // A configuration has one daemon. Another window may have started it, or somebody who reaches it from elsewhere.
-    if (findActiveBridgePort(wanted)) continue;
+    bool isThere = false;
+    while (findActiveBridgePort(wanted) && wanted.sleep(2s)) isThere = true;
+    if (wanted.ended()) return;
+    if (isThere) events_.send("bridge-terminated", "null");  // what answers at its port now may be anybody's
     endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())), 5s);  // its agents may commit
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {

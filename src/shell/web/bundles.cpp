@@ -54,7 +54,7 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   auto manifest = TRY(fetchBundleManifest(context, settings_));
   const auto& version = manifest.version;
   if (auto fits = validateBundleManifest(manifest, settings_); !fits) {
-    publishIncompatible(manifest, fits.error().text());
+    if (!waitsForDrafts) publishIncompatible(manifest, fits.error().text());
     return {};
   }
   if (active == version) {

@@ -133,6 +133,7 @@ TEST(SecondStart, GoesToTheRunningProgram) {
   EXPECT_EQ(program().openedURLs.pop(limit), std::vector<std::string>{"pelora://magic-login?token"});
   environment.set("DISPLAY", ":another");
   start({"asks there first"});
+  environment.set("DISPLAY", environmentVariable("DISPLAY") + ".0");  // as some desktops name the same
   environment = Environment::ofThisProcess();
   start({"argument"});
   auto arguments = program().launches.pop(limit);

@@ -263,6 +263,7 @@ bool ScriptedDesktop::claimFirstInstance(std::vector<std::string> arguments,
                                          std::function<void(std::vector<std::string>)> onSecondLaunch) {
   record_.add("claim first instance: " + text::join(arguments, " "));
   onSecondLaunch_ = std::move(onSecondLaunch);
+  whileClaiming();
   return firstInstance;
 }
 

@@ -182,6 +182,7 @@ class ScriptedDesktop final : public Desktop {
   // Set before the program starts.
   Folders place;
   bool firstInstance = true;
+  std::function<void()> whileClaiming = [] {};  // what another window does until it has closed
   std::vector<std::string> startURLs;  // the links that started the program
 
   // Played.

@@ -92,9 +92,14 @@ document.body.addEventListener('selectstart', (event) => {
 // By itself the web view adds this window's colours and fonts: pale letters on the white of a mail.
 reading.addEventListener('copy', (event) => {
   const selected = getSelection().getRangeAt(0);
-  let copied = selected.cloneContents();
-  for (let around = selected.commonAncestorContainer; around !== reading.parentNode; around = around.parentNode) {
-    if (around.localName) copied = element(around.localName, [copied], around.href ? { href: around.href } : {});
+  const copied = element('div', [selected.cloneContents()]);
+  // What stands around a word isn't copied with it: of a cell, a table would come.
+  let around = selected.commonAncestorContainer;
+  for (; !around.matches?.('td, th, li, p, article, #reading'); around = around.parentNode) {
+    const part = around.cloneNode();
+    if (!part.append) continue; // a text
+    part.append(...copied.childNodes);
+    copied.append(part);
   }
   for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
   event.clipboardData.setData('text/html', copied.innerHTML);
