@@ -52,7 +52,7 @@ InlineCode readInlineCode(std::string_view program, Words words, std::string_vie
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                               R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
   static const RE2 changesFiles(
-      R"re((?i)(?:write|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)[\w.]*\(|)re"
+      R"re((?i)(?:write\.?|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)\w*\(|)re"
       R"re(\b(?:rm|mv|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|\bset out|)re"
       R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
   static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");

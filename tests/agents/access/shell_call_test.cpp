@@ -83,6 +83,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "module load gcc && mpifort -o sim sim.f90 && mpirun -n 4 ./sim; gfortran-12 -c a.f90",
       "Rscript -e 'testthat::test_dir(\"tests\")'; julia --project -e 'using Pkg; Pkg.test()'",
       "prove -l t; svn log -l 5; hg diff",
+      "python3 -c 'from app import main; main.run()'; python3 -c 'print(saved.get(\"/etc/hosts\"))'",
       "chmod +x check.sh && ./check.sh && bash -e scripts/lint.sh src",
       "./configure && make && build/tests/all --gtest_filter=Queue.Push; target/release/app --help",
       // Looking around
