@@ -47,13 +47,13 @@ InlineCode readAwk(const std::string& code) {
 }  // namespace
 
 InlineCode readInlineCode(std::string_view program, Words words, std::string_view line) {
-  static const RE2 startsPrograms(
-      R"(\bsystem2?\s*\(|\brun\([`)]|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
+  static const RE2 startsPrograms(R"((?s)\bsystem2?(?:\s*(?:[(;]|$)|\s+["'])|^julia\s.*\brun\(|)"
+                                  R"(\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                               R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
   static const RE2 changesFiles(
-      R"re((?i)(?:write|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)[\w.]*\(|)re"
-      R"re(\b(?:rm|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|)re"
+      R"re((?i)(?:write\.?|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)\w*\(|)re"
+      R"re(\b(?:rm|mv|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|\bset out|)re"
       R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
   static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
   static const RE2 name(R"re(["'`](~|[^"'`\s]{2,}|(?:/|~|\.\.)[^"'`\n]+)["'`])re");

@@ -165,7 +165,7 @@ BuildTool buildToolOf(std::string_view program) {
 
 bool soundsDelicate(std::string_view file) {
   static const RE2 delicate(
-      fmt::format(R"((?i)(?:.*[^a-z])?(?:deploy\w*/.*|(?:{}|{}|install)(?:[^a-z/][^/]*)?))", sending, takingAway));
+      fmt::format(R"((?i)(?:.*[^a-z])?(?:deploy[^/]*/.*|(?:{}|{}|install)(?:[^a-z/][^/]*)?))", sending, takingAway));
   return RE2::FullMatch(file, delicate);
 }
 
@@ -242,6 +242,7 @@ bool changesForAll(const std::string& command, Words arguments) {
 bool reachesOut(const std::string& command, Words arguments) {
   static const RE2 calls(
       R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn (?:dcommit|branch|tag|set-tree))|)"
+      R"((?:python[\d.]*|node|bun|ruby|php) (?:-\S+ )*(?:\S*/)?deploy[\w-]*(?:/\S+|\.\w+)|)"
       // Without more words, these publish the project or let others in.
       R"((?:npx|bunx|\w+ (?:dlx|exec|x)) (?:-\S+ )*(?:vercel|netlify|gh-pages|surge|ngrok|localtunnel)(?:@\S*)?)"
       ")(?: .*)?");

@@ -83,7 +83,7 @@ class LineReader {
   Effect addStep(std::string_view program, Words arguments);
   bool runsOwn(const std::string& program, Words words) const;
   std::string signatureOf(std::string_view program, Words arguments) const;
-  bool isPlainFile(const ShellWord& word) const;
+  std::string kindOfFile(const ShellWord& word) const;
   void judge(std::string_view program, Words words, Effect effect);
   std::string keysNamed(std::string_view program, Words words, Effect effect) const;
   Places placesNamed(std::string_view program, Words words, Effect effect) const;
@@ -272,11 +272,12 @@ bool LineReader::runsOwn(const std::string& program, Words words) const {
   static const RE2 place(".*/.*"), script("[^-].*[./].*");
   bool readsScript = isShell(program) || program == "source" || program == ".";
   auto file = readsScript ? from(words.subspan(1), script) : from(words.first(1), place);
-  return !file.empty() && file[0].isFixed && !leadsOutside(file[0]) && !soundsDelicate(file[0].text);
+  if (file.empty() || !file[0].isFixed || leadsOutside(file[0])) return false;
+  return !soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string());
 }
 
-// The command without what may differ in similar ones: numbers, the files that it works on, and what tests, builds and
-// code on the command line get by options.
+// The command without what may differ in similar ones: numbers, the names of the files that it works on, and what
+// tests, builds and code on the command line get by options.
 std::string LineReader::signatureOf(std::string_view program, Words arguments) const {
   static const RE2 foundNames(R"((?s).*\{\}.*)"), number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
@@ -289,20 +290,23 @@ std::string LineReader::signatureOf(std::string_view program, Words arguments) c
     bool isText = word->text.find_first_of(" \n") != std::string::npos;  // or code
     bool isDetail = isFree && !isText && (isValue || isOption(*word));
     bool isNumber = word != subject && RE2::FullMatch(word->text, number);
-    bool isFile = !(isScript && word == subject) && isPlainFile(*word);
-    if (!isDetail && !isNumber && !isFile) signature += " " + word->text;
+    auto kind = isScript && word == subject ? "" : kindOfFile(*word);
+    if (!isDetail && !isNumber && (kind.empty() || !signature.ends_with(kind))) {
+      signature += " " + (kind.empty() ? word->text : kind);
+    }
     isFree = isFree || (!isValue && RE2::FullMatch(word->text, test));
     isValue = isOption(*word) && word->text != "-q";  // "mvn -q test"
   }
   return signature;
 }
 
-// A file to be worked on. Those with settings or commands decide what a program does; lists of servers have any name.
-bool LineReader::isPlainFile(const ShellWord& word) const {
-  static const RE2 tells(R"(.*\.(?:conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml)|.*/[^/.]+)");
+// ".cpp" for a file to be worked on. Those with settings or commands decide what a program does, and have none.
+std::string LineReader::kindOfFile(const ShellWord& word) const {
+  static const RE2 tells(R"(\.(?:cfg|conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml))");
   std::error_code none;
-  auto file = placeOf({word.text.substr(0, word.text.find(':'))});  // "a_test.py:12"
-  return !RE2::FullMatch(file, tells) && fs::is_regular_file(file, none);
+  fs::path file = placeOf({word.text.substr(0, word.text.find(':'))});  // "a_test.py:12"
+  auto kind = file.extension().string();
+  return !RE2::FullMatch(kind, tells) && fs::is_regular_file(file, none) ? kind : "";
 }
 
 // What a program does with the places that it names, and where it stands.

@@ -17,7 +17,7 @@ using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by th
 // For agents, whose editing tools take all files for UTF-8.
 inline constexpr auto howToKeepLetters =
     "Editing tools damage files that aren't in UTF-8. Change those in their own encoding, by a command that keeps all "
-    "other bytes, such as LC_ALL=C sed -i.";
+    "other bytes, such as LC_ALL=C sed -i, with iconv before and after it for UTF-16.";
 
 // What the rules need to know of a tool's call.
 struct PermissionSignals {

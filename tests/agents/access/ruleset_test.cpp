@@ -214,7 +214,7 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
 
 TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
   fakes::Folder folder;
-  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml", "staging", "prod"})
+  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml", "staging", "prod", "x.staging", "x.prod"})
     ASSERT_TRUE(files::create(folder.path() / name, ""));
   auto signatureOf = [&](const char* command) {
     return sessionSignature(deriveSignals("Bash", argument("command", command), folder.path().string()));
@@ -225,7 +225,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"mvn -q test -Dtest=A", "mvn -q test -Dtest=B", true},
       {"./gradlew test", "./gradlew installDebug", false},
       {"cmake --build build", "cmake -E rm build", false},
-      {"clang-format -i a.cpp", "clang-format -i b.cpp", true},
+      {"clang-format -i a.cpp", "clang-format -i b.cpp a.cpp", true},
       {"gh pr view 1", "gh pr view 2", true},
       {"ffmpeg -i a.mp4 b.mp4", "ffmpeg -ss 5 -i c.mp4 -an d.mp4", true},
       {"docker logs --tail=5 web", "docker logs --tail=50 web", true},
@@ -234,6 +234,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"kubectl apply -f a.yml", "kubectl apply -f b.yml", false},
       {"kubectl -n test get pods", "kubectl -n test delete pods", false},
       {"ansible-playbook -i staging a.yml", "ansible-playbook -i prod a.yml", false},
+      {"ansible-playbook -i x.staging a.yml", "ansible-playbook -i x.prod a.yml", false},
       {"psql postgres://a/x", "psql postgres://b/x", false},
       {"kill -9 12", "kill -9 13", false},
       {"cd a && docker compose up", "cd b && docker compose up", false},

@@ -197,7 +197,7 @@ TEST_F(SandboxDriverTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
   task.run.cli = "claude";
   fakes::need(turn.run(user.patience, task));
   EXPECT_THAT(said, testing::StartsWith("Starting the sandbox container...\nRunning claude in the sandbox...\n\n"));
-  EXPECT_THAT(said, testing::EndsWith("such as LC_ALL=C sed -i.\n\nBe kind.\n\nDo a bit\n"));
+  EXPECT_THAT(said, testing::EndsWith("for UTF-16.\n\nBe kind.\n\nDo a bit\n"));
   EXPECT_EQ(user.read("app/code"), "first\nhalf\n");
   EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
 }
