@@ -241,14 +241,21 @@ std::optional<CommandOutcome> BuildWorker::prepare() {
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }
 
-// One after the other in each repository: its tests want one port and one database, and would see those of another
+// Tests run one after the other in each repository: they want one port and one database, and would see those of another
 // build's branch.
 CommandOutcome BuildWorker::runCmd(const std::string& command) {
-  static KeyedLocks<std::string> repositories;
+  static KeyedLocks<std::string> turns;
+  if (context_.ended()) return {.command = command};
   const auto run = run_->record();
-  trouble_ = fmt::format("`{}` hadn't ended", command);
-  auto turn = repositories.take(context_, run.workspace);
+  const auto& key = command == run.testCmd ? run.workspace : run.id;
+  auto turn = turns.take(context_.within(100ms), key);
+  if (!turn) {
+    trouble_ = "the tests of another build hadn't ended";
+    emit_("\n\nWaiting for the tests of another build of this repository.");
+    turn = turns.take(context_, key);
+  }
   if (!turn) return {.command = command};
+  trouble_ = fmt::format("`{}` hadn't ended", command);
   // In a cluster's queue, a command may wait for hours without a word.
   const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
   auto done = runShellCommand(context_, project_, command, command == run.testCmd, std::max<Duration>(1h, left / 2));

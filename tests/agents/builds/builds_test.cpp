@@ -296,9 +296,18 @@ TEST_F(BuildsTest, TestOneAfterTheOther) {
 
   auto limited = context.child();
   wanted.testCmd = take + "; sleep 600";
+  const Error timeIsUp("context deadline exceeded", errors::timedOut);
   std::jthread clock([&] {
     awaitTest();
-    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+    auto waiting = finished([&](BuildHooks hooks) {
+      auto late = context.child();
+      auto run = fakes::need(builds.start(late, wanted, std::move(hooks)));
+      while (toldOf(run->record()).find("Waiting for the tests") == std::string::npos) fakes::need(patience.sleep(1ms));
+      late.cancel(timeIsUp);
+      return run;
+    });
+    EXPECT_THAT(toldOf(waiting), HasSubstr("- The time is up (the tests of another build hadn't ended)"));
+    limited.cancel(timeIsUp);
   });
   auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
   EXPECT_THAT(toldOf(ended), HasSubstr(fmt::format("- The time is up (`{}` hadn't ended)", wanted.testCmd)));
