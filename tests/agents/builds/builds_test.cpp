@@ -246,8 +246,9 @@ TEST_F(BuildsTest, KeepTheirResultWhenTheyCannotGoOn) {
 TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   auto finish = agent.work;
   agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
+    fakes::need(finish(context, task));
     if (agent.tasks.size() == 1) return fail("exit status 1: last status: 429 Too Many Requests");
-    return finish(context, task);
+    return {};
   };
   roles.troubles = {Error("HTTP 502"), Error("away", errors::unavailable)};
   auto run = build(request());
@@ -255,6 +256,7 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   EXPECT_EQ(reportOf(run)["iterations"], 1);
   EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
   EXPECT_THAT(toldOf(run), HasSubstr("Too Many Requests). Trying again at "));
+  EXPECT_EQ(agent.tasks.front(), agent.tasks.back());  // not that what it has written itself isn't committed
 
   // Longer than it may take.
   for (std::string limit : {"usage limit reached, try again in 2 hours", "You've hit your usage limit."}) {
