@@ -142,7 +142,10 @@ void BuildWorker::beginIteration(const BuildReport& soFar) {
 }
 
 Result<> BuildWorker::runAgent(const std::string& task) {
-  return persist([&] { return takeTurn(task); });
+  // The commands have made it. It may belong to the change, such as the pictures that tests compare with.
+  auto made = gitRun(context_, run_->record().folder(), {"ls-files", "--others", "--exclude-standard"}).output;
+  if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
+  return persist([&] { return takeTurn(task + lacks_ + made); });
 }
 
 template <class Call>
@@ -158,17 +161,12 @@ Result<> BuildWorker::takeTurn(const std::string& task) {
   auto run = run_->record();
   auto* driver = TRY(findDriver(run, drivers_));
   saved_ = {};
-  std::string made;  // by the commands. It may belong to the change, such as the pictures that tests compare with
-  if (std::exchange(hasWorked_, true)) {
-    emit_("\n\n");  // behind its last words of the turn before
-    made = gitRun(context_, run.folder(), {"ls-files", "--others", "--exclude-standard"}).output;
-    if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
-  }
+  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
   auto done = driver->run(context_, {.run = run,
                                      .inputs = inputs_,
                                      .credentials = run_->credentials(),
                                      .folder = project_,
-                                     .prompt = task + lacks_ + made,
+                                     .prompt = task,
                                      .generation = generation_,
                                      .output = emit_,
                                      .once = true,
@@ -241,17 +239,25 @@ std::optional<CommandOutcome> BuildWorker::prepare() {
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }
 
-// One after the other in each repository: its tests want one port and one database, and would see those of another
+// Tests run one after the other in each repository: they want one port and one database, and would see those of another
 // build's branch.
 CommandOutcome BuildWorker::runCmd(const std::string& command) {
-  static KeyedLocks<std::string> repositories;
+  static KeyedLocks<std::string> turns;
+  if (context_.ended()) return {.command = command};
   const auto run = run_->record();
-  trouble_ = fmt::format("`{}` hadn't ended", command);
-  auto turn = repositories.take(context_, run.workspace);
+  const auto& key = command == run.testCmd ? run.workspace : run.id;
+  auto turn = turns.take(context_.within(100ms), key);
+  if (!turn) {
+    trouble_ = "the tests of another build hadn't ended";
+    emit_("\n\nWaiting for the tests of another build of this repository.");
+    turn = turns.take(context_, key);
+  }
   if (!turn) return {.command = command};
+  trouble_ = fmt::format("`{}` hadn't ended", command);
   // In a cluster's queue, a command may wait for hours without a word.
   const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
-  auto done = runShellCommand(context_, project_, command, command == run.testCmd, std::max<Duration>(1h, left / 2));
+  const auto silence = std::max<Duration>(1h, std::chrono::round<std::chrono::minutes>(left / 2));
+  auto done = runShellCommand(context_, project_, command, command == run.testCmd, silence);
   if (!context_.ended()) trouble_.clear();
   return {command, printed(done), done.ok};
 }

@@ -19,7 +19,7 @@ constexpr auto endsWithTurn =
     "\n\n# What you leave running ends with your turn. If there is something to see, tell how and where to start it.";
 // Users have what LaTeX leaves, too, and then can't merge it. In their checkout, it may be theirs.
 constexpr auto commitsFiles =
-    " New files that git doesn't ignore are committed: delete those that only building or testing has left.";
+    " New files that git doesn't ignore are committed: delete what building or testing has left and nobody asked for.";
 
 }  // namespace
 

@@ -246,8 +246,9 @@ TEST_F(BuildsTest, KeepTheirResultWhenTheyCannotGoOn) {
 TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   auto finish = agent.work;
   agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
+    fakes::need(finish(context, task));
     if (agent.tasks.size() == 1) return fail("exit status 1: last status: 429 Too Many Requests");
-    return finish(context, task);
+    return {};
   };
   roles.troubles = {Error("HTTP 502"), Error("away", errors::unavailable)};
   auto run = build(request());
@@ -255,6 +256,7 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   EXPECT_EQ(reportOf(run)["iterations"], 1);
   EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
   EXPECT_THAT(toldOf(run), HasSubstr("Too Many Requests). Trying again at "));
+  EXPECT_EQ(agent.tasks.front(), agent.tasks.back());  // not that what it has written itself isn't committed
 
   // Longer than it may take.
   for (std::string limit : {"usage limit reached, try again in 2 hours", "You've hit your usage limit."}) {
@@ -296,9 +298,18 @@ TEST_F(BuildsTest, TestOneAfterTheOther) {
 
   auto limited = context.child();
   wanted.testCmd = take + "; sleep 600";
+  const Error timeIsUp("context deadline exceeded", errors::timedOut);
   std::jthread clock([&] {
     awaitTest();
-    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+    auto waiting = finished([&](BuildHooks hooks) {
+      auto late = context.child();
+      auto run = fakes::need(builds.start(late, wanted, std::move(hooks)));
+      while (toldOf(run->record()).find("Waiting for the tests") == std::string::npos) fakes::need(patience.sleep(1ms));
+      late.cancel(timeIsUp);
+      return run;
+    });
+    EXPECT_THAT(toldOf(waiting), HasSubstr("- The time is up (the tests of another build hadn't ended)"));
+    limited.cancel(timeIsUp);
   });
   auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
   EXPECT_THAT(toldOf(ended), HasSubstr(fmt::format("- The time is up (`{}` hadn't ended)", wanted.testCmd)));

@@ -67,7 +67,7 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   EXPECT_THAT(told(": PlayWright; echo $CI $TEST_BASE_URL", true),
               testing::MatchesRegex("1 http://localhost:[0-9]+\n"));
 
-  EXPECT_EQ(shell(R"(printf '1%%\r50%%\r\033[32mgr\303\274n\033[0m\r\nend')").output, "grün\r\nend");
+  EXPECT_EQ(shell(R"(printf '1%%\r50%%\r\033[32mgr\303\274n\033(B\033[m\r\nend')").output, "grün\r\nend");
 
   Context stopped;
   stopped.cancel();
