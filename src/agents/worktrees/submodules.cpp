@@ -53,8 +53,8 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
   TRY(files::replace(git / "HEAD", commit + "\n", 0644));
   auto folder = openFolder(context, draft);
   folder.settings.insert(folder.settings.end(), {"-c", "lfs.storage=" + (original / "lfs").string()});
-  TRY(checkOutFiles(context, folder, {{"GIT_NO_LAZY_FETCH", "1"}}));  // there may be no network
-  fs::rename(draft, own, failed);                                     // only in the place of an empty folder
+  TRY(checkOutFiles(context, folder, users, {{"GIT_NO_LAZY_FETCH", "1"}}));  // there may be no network
+  fs::rename(draft, own, failed);                                            // only in the place of an empty folder
   return failed ? Result<>(fail("{}", failed.message())) : Result<>();
 }
 

@@ -81,6 +81,17 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
   orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
+// Git writes notes in the place of large files that Git LFS doesn't download.
+bool lacksLargeFiles(const Context& context, const fs::path& checkout) {
+  const auto listed = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", ":(attr:filter=lfs)"}).output;
+  return std::ranges::any_of(listedNames(listed), [&](std::string_view name) {
+    constexpr std::size_t longestNote = 1 << 10;
+    std::error_code none;
+    return fs::file_size(checkout / name, none) < longestNote &&
+           files::read(checkout / name).value_or("").starts_with("version https://git-lfs");
+  });
+}
+
 Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
                      const ReportProgress& report, const std::string& start) {
   std::vector<std::string> arguments{"worktree", "add", "--quiet", "--no-checkout"};
@@ -105,7 +116,8 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   std::error_code failed;
   const auto keys = TRY(registrationsIn(context, run.workspace)).parent_path() / "git-crypt";
   if (dirExists(keys)) fs::create_directory_symlink(keys, TRY(gitFolderOf(place)) / keys.filename(), failed);
-  bool isWhole = TRY_IN(step, checkOutFiles(context, {place, openFolder(context, run.workspace).settings}));
+  bool isWhole =
+      TRY_IN(step, checkOutFiles(context, {place, openFolder(context, run.workspace).settings}, run.workspace));
   if (!isWhole && report) report("It lacks large files that aren't on this computer: `git lfs pull` would bring them");
   hideHooks(context, run.workspace, place);
   return {};
@@ -158,7 +170,7 @@ void removeNewBranch(const Context& context, const RunRecord& run, const std::st
 // Checks out the last commit. False if there is none.
 Result<bool> restoreFiles(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
-  TRY_IN("restore worktree", checkOutFiles(uninterrupted(context), openFolder(context, worktree)));
+  TRY_IN("restore worktree", checkOutFiles(uninterrupted(context), openFolder(context, worktree), repository));
   return true;
 }
 
@@ -259,17 +271,20 @@ void fastForward(const Context& context, const RunRecord& run) {
   (void)gitRun(context, run.workspace, {"branch", "--force", "--no-track", run.branch, published});  // not if in use
 }
 
-Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, const Variables& variables) {
-  // Git LFS would download what is missing. Without its filter, git writes notes in the place of large files. Lines end
-  // as they are stored: no script runs here that ends them with CRLF.
-  TRY(answerOf(gitRun(context, folder,
-                      {"-c", "filter.lfs.process=", "-c", "filter.lfs.required=false", "-c", "core.autocrlf=input",
-                       "-c", "checkout.workers=0", "reset", "--quiet", "--hard", "--no-recurse-submodules"},
-                      variables)));
-  bool isWhole = gitRun(context, folder, {"ls-files", ":(attr:filter=lfs)"}).output.empty();
-  if (!isWhole) {
-    auto found = gitRun(context, folder, {"lfs", "checkout"}, {{"LC_ALL", "C.UTF-8"}});
-    isWhole = found.succeeded() && gitWords(found).find("content not local") == std::string::npos;
+Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, const fs::path& checkout,
+                           const Variables& variables) {
+  // Lines end as they are stored: no script runs here that ends them with CRLF.
+  std::vector<std::string> reset{"-c",     "core.autocrlf=input",    "-c", "checkout.workers=0", "reset", "--quiet",
+                                 "--hard", "--no-recurse-submodules"};
+  constexpr Duration longestDownload = 2min;
+  bool isWhole = !lacksLargeFiles(context, checkout) &&
+                 gitRun(context.within(longestDownload), folder, reset, variables).succeeded() &&
+                 !lacksLargeFiles(context, folder.path);
+  if (!isWhole) {  // with those that are here already
+    reset.insert(reset.begin(), {"-c", "filter.lfs.process=", "-c", "filter.lfs.required=false"});
+    TRY(answerOf(gitRun(context, folder, std::move(reset), variables)));
+    (void)gitRun(context, folder, {"lfs", "checkout"});
+    isWhole = !lacksLargeFiles(context, folder.path);
   }
   settleCheckout(context, folder.path);
   return isWhole;

@@ -50,9 +50,10 @@ Result<std::string> startPointOf(const Context& context, const RunRecord& run);
 // Fast-forwards the run's branch to what origin has, unless it is checked out.
 void fastForward(const Context& context, const RunRecord& run);
 
-// Checks out the last commit. Large files that Git LFS hasn't downloaded yet stay away: they may be gigabytes that the
-// user doesn't want either, and one that can't be had would stop the whole. False if there are such.
-Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, const Variables& variables = {});
+// Checks out the last commit. Git LFS downloads large files as in the user's checkout: none if that lacks some, too, as
+// they may be gigabytes. One that can't be had doesn't stop the whole. False if any are missing.
+Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, const fs::path& checkout,
+                           const Variables& variables = {});
 
 // Makes a worktree for the run alone, with its branch. If the repository has that already, the run continues it.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run,

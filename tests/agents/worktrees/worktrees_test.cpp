@@ -132,24 +132,30 @@ TEST_F(Worktrees, HaveTheSettingsOfTheirOwnFileSystem) {
   Environment::alsoSet([] { return Variables(); });
 }
 
-// A stand-in for Git LFS has one of two files, and would never come to an end with the other.
-TEST_F(Worktrees, LackTheLargeFilesThatThisComputerLacks) {
+// A stand-in for Git LFS has one of two files. It would never come to an end with the other, which the user lacks, too.
+TEST_F(Worktrees, LackTheLargeFilesThatTheUsersCheckoutLacks) {
   fakes::Variable withoutRealOne("GIT_CONFIG_NOSYSTEM", "1");
-  user.program("path/git-lfs", R"([ "$1" = checkout ] || exec sleep 60
-    echo music >song.wav; [ ! -e hero.psd ] || echo 'Skipped checkout for "hero.psd", content not local.')");
-  user.git({"config", "filter.lfs.clean", "cat"});
+  const std::string note = "version https://git-lfs\n";
+  user.program("path/git-lfs", "[ \"$1\" = checkout ] || exec sleep 60\necho music >song.wav");
+  user.git({"config", "filter.lfs.clean", "echo version https://git-lfs; :"});
   user.git({"config", "filter.lfs.smudge", "git-lfs smudge -- %f"});
   user.write("app/.gitattributes", "*.wav filter=lfs\n*.psd filter=lfs\n");
-  const std::pair<std::string, bool> cases[] = {{"song.wav", true}, {"hero.psd", false}};
-  for (const auto& [name, isHere] : cases) {
+  auto worktreeOf = [&](const std::string& id, bool isWhole) {
     std::string told;
-    user.write("app/" + name, "note\n");
-    user.commitAll("Art");
     auto tell = [&](const std::string& step) { told += step; };
-    auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-" + name), tell));
-    EXPECT_EQ(user.read(worktree / name), isHere ? "music\n" : "note\n");
-    EXPECT_EQ(told.find("git lfs pull") == told.npos, isHere) << told;
-  }
+    user.commitAll("Art");
+    auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order(id), tell));
+    EXPECT_EQ(told.find("git lfs pull") == told.npos, isWhole) << told;
+    return worktree;
+  };
+  user.write("app/song.wav", note);
+  EXPECT_EQ(user.read(worktreeOf("run-1", true) / "song.wav"), "music\n");
+  user.write("app/hero.psd", note);
+  EXPECT_EQ(user.read(worktreeOf("run-2", false) / "hero.psd"), note);
+
+  for (const auto* name : {"app/song.wav", "app/hero.psd", "app/new"}) user.write(name, "whole");
+  user.git({"config", "filter.lfs.smudge", "echo downloaded; :"});
+  EXPECT_EQ(user.read(worktreeOf("run-3", true) / "hero.psd"), "downloaded\n");
 }
 
 TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
