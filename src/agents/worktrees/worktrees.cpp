@@ -5,7 +5,7 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
-#include <fstream>
+#include <mutex>
 
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
@@ -25,9 +25,17 @@ constexpr std::size_t longestPointer = 64 << 10;
 constexpr auto fileSystemSettings = "git-settings", trustSettings = "git-worktrees";  // beside the worktrees
 
 // Git takes a worktree for somebody else's where its repository is, as on a share. Whoever may use that may use this.
-void trust(const fs::path& worktree) {
-  std::ofstream settings(worktree.parent_path() / trustSettings, std::ios::app);  // two may begin at once
-  settings << fmt::format("[safe]\ndirectory = \"{}\"\n", worktree.string());
+void trustWorktreesIn(const fs::path& folder) {
+  static std::mutex oneAtATime;
+  std::lock_guard lock(oneAtATime);
+  std::string settings;
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator(folder, unreadable)) {
+    if (!fileExists(entry.path() / ".git")) continue;
+    auto path = text::replaceAll(text::replaceAll(entry.path().string(), "\\", "\\\\"), "\"", "\\\"");
+    settings += fmt::format("[safe]\ndirectory = \"{}\"\n", path);
+  }
+  orLog("trust worktrees", files::replace(folder / trustSettings, settings, 0600));
 }
 
 // Moves files out of a new worktree's place: they may be somebody's work.
@@ -111,7 +119,7 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   // Git doesn't say why it can't write.
   auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of room left" : "git worktree add";
   TRY_IN(step, gitAnswer(context, run.workspace, std::move(arguments)));
-  trust(place);
+  trustWorktreesIn(place.parent_path());
   // git-crypt looks for its keys beside the worktree's index. Without them, its files can't be checked out.
   std::error_code failed;
   const auto keys = TRY(registrationsIn(context, run.workspace)).parent_path() / "git-crypt";
@@ -142,7 +150,7 @@ bool isLinked(const Context& context, const fs::path& repository, const fs::path
 void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto registration = registrationOf(context, repository, worktree);
   if (!registration || registration->empty()) return;
-  trust(worktree);
+  trustWorktreesIn(worktree.parent_path());
   auto pointer = fmt::format("gitdir: {}\n", registration->string());
   auto back = (worktree / ".git").string() + "\n";
   orLog("link " + worktree.string(), files::replace(worktree / ".git", pointer, 0644, files::Links::replace));
@@ -191,17 +199,15 @@ Result<> writeGitSettings(const Config& config) {
   TRY(files::remove(link));
   constexpr auto settings = "[core]\nfileMode = {}\nignoreCase = {}\nsymlinks = {}\n";
   TRY(files::replace(file, fmt::format(settings, hasRights, ignoresCase, !failed), 0600));
-  TRY(files::replace(worktrees / trustSettings, "", 0600));
-  for (const auto& entry : fs::directory_iterator(worktrees, failed)) {
-    if (fileExists(entry.path() / ".git")) trust(entry.path());
-  }
+  trustWorktreesIn(worktrees);
   return {};
 }
 
 Variables gitVariables(const Config& config) {
   constexpr auto settings =
       "'include.path={0}/{1}' 'includeIf.gitdir:worktrees/run-[0-9]*.path={0}/{2}' "
-      "'includeIf.gitdir:worktrees/thread-[0-9]*.path={0}/{2}'";
+      "'includeIf.gitdir:worktrees/thread-[0-9]*.path={0}/{2}' "
+      "'includeIf.gitdir:{0}/.path={0}/{2}'";  // submodules there
   const auto folder = text::replaceAll(worktreesFolder(config).string(), "'", "'\\''");
   return {{"GIT_CONFIG_PARAMETERS", fmt::format(settings, folder, trustSettings, fileSystemSettings)}};
 }
