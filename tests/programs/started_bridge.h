@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <optional>
 #include <stdexcept>
 
@@ -39,6 +40,7 @@ class StartedBridge {
 
   StartedBridge(const Home& home, Command command) : home_(home) {
     auto keep = [this](std::string_view line) {
+      std::lock_guard lock(mutex_);
       log_ += std::string(line) + "\n";
       lines_.offer(std::string(line));
     };
@@ -73,12 +75,16 @@ class StartedBridge {
     child_->drain(Context().within(1s));
     return status ? status->text() : status.error().text();
   }
-  const std::string& log() const { return log_; }
+  std::string log() {
+    std::lock_guard lock(mutex_);
+    return log_;
+  }
   Child& child() { return *child_; }
 
  private:
   const Home& home_;
   Queue<std::string> lines_{10'000};
+  std::mutex mutex_;
   std::string log_;
   std::unique_ptr<Child> child_;
 };
