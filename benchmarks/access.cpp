@@ -23,7 +23,7 @@ constexpr int events = 20'000;
 void answer(http::Request& request, http::ResponseWriter& reply) {
   (void)request.body();
   const std::string text(60, 'x');
-  bool isLong = request.path.ends_with("/stream");
+  bool isLong = request.path.starts_with("/stream");
   for (int i = 0; i < (isLong ? events : 1); ++i) {
     (void)http::writeSSE(reply, "content_block_delta", fmt::format(R"({{"index":{},"text":"{}"}})", i, text));
   }
@@ -42,7 +42,7 @@ struct Way {
 double eventsPerSecond(const Way& way) {
   http::PlainClient client(way.port);
   auto start = Clock::now();
-  client.send(way.request("/stream", "{}"));
+  client.send(way.request("/stream/responses", "{}"));
   client.finishSending();  // so that the connection ends with the answer
   std::string piece(64 << 10, 0);
   while (client.readInto(piece.data(), piece.size()) > 0) {
@@ -53,7 +53,7 @@ double eventsPerSecond(const Way& way) {
 // In milliseconds, on a connection that is open, for a request as large as an agent's first.
 double timeToFirstByte(const Way& way) {
   http::PlainClient client(way.port);
-  const auto request = way.request("/short", std::string(80'000, ' '));
+  const auto request = way.request("/short/responses", std::string(80'000, ' '));
   std::vector<double> times;
   for (int i = 0; i < 20; ++i) {
     auto start = Clock::now();

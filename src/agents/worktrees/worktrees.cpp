@@ -91,6 +91,8 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
 
 // Git writes notes in the place of large files that Git LFS doesn't download.
 bool lacksLargeFiles(const Context& context, const fs::path& checkout) {
+  const auto registrations = registrationsIn(context, checkout);
+  if (registrations && !dirExists(registrations->parent_path() / "lfs")) return false;  // to look takes long
   const auto listed = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", ":(attr:filter=lfs)"}).output;
   return std::ranges::any_of(listedNames(listed), [&](std::string_view name) {
     constexpr std::size_t longestNote = 1 << 10;

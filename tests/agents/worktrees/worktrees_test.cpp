@@ -140,6 +140,7 @@ TEST_F(Worktrees, LackTheLargeFilesThatTheUsersCheckoutLacks) {
   user.git({"config", "filter.lfs.clean", "echo version https://git-lfs; :"});
   user.git({"config", "filter.lfs.smudge", "git-lfs smudge -- %f"});
   user.write("app/.gitattributes", "*.wav filter=lfs\n*.psd filter=lfs\n");
+  fakes::need(files::makeFolders(user.repository / ".git/lfs"));
   auto worktreeOf = [&](const std::string& id, bool isWhole) {
     std::string told;
     auto tell = [&](const std::string& step) { told += step; };
