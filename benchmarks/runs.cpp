@@ -268,7 +268,7 @@ class Building {
   struct Judge : agents::Roles {
     using Roles::Roles;
     agents::RoleAnswer askOnce(const Context&, const agents::RoleTask&, const agents::RoleQuestion&) override {
-      return {R"({"results":[]})", {}};
+      return {R"({"results":[{"id":"c1","status":"unmet","reason":"There is more to write"}]})", {}};
     }
   };
 
