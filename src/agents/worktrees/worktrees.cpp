@@ -91,8 +91,6 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
 
 // Git writes notes in the place of large files that Git LFS doesn't download.
 bool lacksLargeFiles(const Context& context, const fs::path& checkout) {
-  const auto registrations = registrationsIn(context, checkout);
-  if (registrations && !dirExists(registrations->parent_path() / "lfs")) return false;  // to look takes long
   const auto listed = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", ":(attr:filter=lfs)"}).output;
   return std::ranges::any_of(listedNames(listed), [&](std::string_view name) {
     constexpr std::size_t longestNote = 1 << 10;
@@ -284,6 +282,12 @@ Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, cons
   // Lines end as they are stored: no script runs here that ends them with CRLF.
   std::vector<std::string> reset{"-c",     "core.autocrlf=input",    "-c", "checkout.workers=0", "reset", "--quiet",
                                  "--hard", "--no-recurse-submodules"};
+  const auto registrations = registrationsIn(context, checkout);
+  if (registrations && !dirExists(registrations->parent_path() / "lfs")) {  // nor has it ever had large files
+    TRY(answerOf(gitRun(context, folder, std::move(reset), variables)));
+    settleCheckout(context, folder.path);
+    return true;
+  }
   constexpr Duration longestDownload = 2min;
   bool isWhole = !lacksLargeFiles(context, checkout) &&
                  gitRun(context.within(longestDownload), folder, reset, variables).succeeded() &&
