@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <list>
+
 #include "agents/machine.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
@@ -245,9 +247,9 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
       {{.silence = 100ms}, "The assistant stopped responding."},
       {{.whole = 100ms}, "The assistant timed out before responding."},
   };
+  std::list<Chat> impatient;  // whose turns end after their answers
   for (const auto& [times, message] : limits) {
-    Chat impatient{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, times};
-    asked = &impatient;
+    asked = &impatient.emplace_back(*bridge, launcher, broker, gateway, wiki, skills, answers, builder, times);
     EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(message), EndsWith(done)));
   }
   bridge->tasks().finish(patience);
