@@ -2,6 +2,7 @@
 
 #include "base/product_settings.h"
 #include "bridge/daemon_lock.h"
+#include "bridge/database_file.h"
 #include "bridge/process_context.h"
 
 namespace pelora {
@@ -13,6 +14,13 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Contex
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
   auto data = line.mode == "daemon" ? parts.configuration->snapshot()->dataFolder()
                                     : daemon_lock::dataFolder(*parts.configuration);
+  // An encrypted disk that is locked leaves an empty folder, or none. The one beside the settings is removed by people.
+  const auto lastDaemon = daemon_lock::fileOf(*parts.configuration);
+  bool wasUsed = data != product::dataFolder() && files::read(lastDaemon).value_or("") == data;
+  if (wasUsed && database_file::isGone(data / "cache.db")) {
+    return fail("the data folder {} is gone; its disk may be locked. To begin anew there, remove {}", data.string(),
+                lastDaemon.string());
+  }
   parts.configuration->keepDataFolder(data);
   auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");
   parts.diagnostics = orWarn("diagnostic log unavailable", DiagnosticLog::open(log)).value_or(nullptr);

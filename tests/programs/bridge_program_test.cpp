@@ -53,6 +53,30 @@ TEST(BridgeProgram, ABrokenConfigurationIsAClearLineWithoutTheToken) {
                                            testing::Not(testing::HasSubstr("eyJ"))));
 }
 
+// People would find an empty Pelora, and some disks can't be unlocked any more when anything lies in their folder.
+TEST(BridgeProgram, WaitsForTheDiskThatHasItsData) {
+  Home home;
+  const auto disk = home.path() / "Vault", data = disk / "pelora", locked = home.path() / ".vault";
+  ASSERT_TRUE(home.configuration()->update([&](Config& config) { config.localDataDir = data; }));
+  auto runs = [&] {
+    StartedBridge bridge(home, asDaemon);
+    if (!bridge.wrote("listening on")) return false;
+    return bridge.askToEnd() && bridge.end() == "exit status 0";
+  };
+  ASSERT_TRUE(runs());
+  fs::rename(disk, locked);
+  fs::create_directory(disk);
+  for (const std::string mode : {"daemon", "stdio"}) {
+    StartedBridge bridge(home, {"--mode", mode});
+    EXPECT_EQ(bridge.end(), "exit status 1") << mode;
+    EXPECT_THAT(bridge.log(), testing::HasSubstr("its disk may be locked")) << mode;
+  }
+  EXPECT_TRUE(fs::is_empty(disk));
+  fs::remove(disk);
+  fs::rename(locked, disk);
+  EXPECT_TRUE(runs());
+}
+
 // It may have been started by SSH, and go on when its user has logged out.
 TEST(BridgeProgram, OutlivesTheDesktopSessionThatItWasStartedIn) {
   Home home;
