@@ -107,7 +107,6 @@ class Exchange {
   curl_off_t traffic_ = 0;         // how much so far
   int attempts_ = 0;
   std::uint64_t uploaded_ = 0;
-  bool uploadWaits_ = false;
 
   ClientResponse answer_;
   std::size_t headSize_ = 0, skipped_ = 0;
@@ -246,11 +245,7 @@ Result<CURLcode> Exchange::perform(const Context& context) {
     if (running == 0) break;
     if (request_.caughtUp) request_.caughtUp();
     auto end = std::min(nextLimit().end, context.deadline().value_or(Clock::time_point::max()));
-    curl_waitfd upload{.fd = request_.uploadReady, .events = CURL_WAIT_POLLIN, .revents = 0};
-    ::curl_multi_poll(handles_.multi(), &upload, uploadWaits_ ? 1 : 0, millisecondsUntil(end), nullptr);
-    if (upload.revents == 0) continue;
-    uploadWaits_ = false;
-    ::curl_easy_pause(handles_.easy(), CURLPAUSE_CONT);
+    ::curl_multi_poll(handles_.multi(), nullptr, 0, millisecondsUntil(end), nullptr);
   }
   int left = 0;
   return ::curl_multi_info_read(handles_.multi(), &left)->data.result;
@@ -383,19 +378,15 @@ bool Exchange::onPiece(std::string_view bytes) {
 
 std::size_t Exchange::readBody(char* buffer, std::size_t size) {
   auto given = request_.upload(buffer, size);
-  if (given && !*given) {
-    uploadWaits_ = true;
-    return CURL_READFUNC_PAUSE;
-  }
   // The server would wait for what is missing.
-  if (given && **given == 0 && uploaded_ < request_.uploadSize.value_or(0)) given = fail("the upload ended too early");
+  if (given && *given == 0 && uploaded_ < request_.uploadSize.value_or(0)) given = fail("the upload ended too early");
   if (!given) {
     refuse(given.error());
     return CURL_READFUNC_ABORT;
   }
   lastTraffic_ = Clock::now();
-  uploaded_ += **given;
-  return **given;
+  uploaded_ += *given;
+  return *given;
 }
 
 bool Exchange::refuse(Error error) {

@@ -16,12 +16,9 @@ struct ClientRequest {
   std::string url = {};  // http or https
   Headers headers = {};
   std::string body = {};
-  // Instead of `body`: 0 at its end. Without a value it has nothing yet, and is asked again when `uploadReady`, a
-  // descriptor, becomes readable; the answer may arrive meanwhile.
-  std::function<Result<std::optional<std::size_t>>(char* buffer, std::size_t size)> upload = {};
-  int uploadReady = -1;
-  std::optional<std::uint64_t> uploadSize = {};  // chunked when unknown
-  std::function<void()> caughtUp = {};           // called when all that has arrived has been handed out
+  std::function<Result<std::size_t>(char* buffer, std::size_t size)> upload = {};  // instead of `body`; 0 at its end
+  std::optional<std::uint64_t> uploadSize = {};                                    // chunked when unknown
+  std::function<void()> caughtUp = {};  // called when all that has arrived has been handed out
 
   Duration connectTime = 30s;
   std::optional<Duration> time = {};                 // for the whole exchange; none: as long as the context lives

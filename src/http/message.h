@@ -41,11 +41,6 @@ class BodyStream {
   virtual ~BodyStream() = default;
   // Waits for bytes and puts up to `size` of them into `buffer`; 0 at the end of the body.
   virtual Result<std::size_t> read(char* buffer, std::size_t size) = 0;
-
-  // The same without waiting: no value as long as nothing has arrived. More may be there when `descriptor()` becomes
-  // readable.
-  virtual Result<std::optional<std::size_t>> readArrived(char* buffer, std::size_t size) { return read(buffer, size); }
-  virtual int descriptor() const { return -1; }
 };
 
 std::unique_ptr<BodyStream> bodyOf(std::string text);

@@ -26,38 +26,9 @@ Result<std::size_t> RequestBody::read(char* buffer, std::size_t size) {
   return count;
 }
 
-Result<std::optional<std::size_t>> RequestBody::readArrived(char* buffer, std::size_t size) {
-  if (stream_ && !finished_) {
-    auto arrived = hasArrived();
-    if (!arrived) detach();
-    if (!arrived) return fail(arrived.error());
-    if (!*arrived) return std::nullopt;
-  }
-  return read(buffer, size);
-}
-
-// Whether read() needn't wait, also when it is to tell an end or a fault.
-Result<bool> RequestBody::hasArrived() {
-  TRY(sendContinue());
-  if (chunked_ && left_ == 0) {
-    // Behind a chunk stands the end of its last line, before that of the next one.
-    while (stream_->buffered().find('\n', firstChunk_ ? 0 : 2) == std::string_view::npos) {
-      if (!stream_->isReadable()) return false;
-      if (stream_->buffered().size() > longestLine || TRY(stream_->readAhead(limit())) == 0) return true;
-    }
-    TRY(nextChunk());
-  }
-  return finished_ || !stream_->buffered().empty() || stream_->isReadable();
-}
-
-// A client may wait to be told to send the body.
-Result<> RequestBody::sendContinue() {
-  if (!std::exchange(awaitsContinue_, false) || !stream_->buffered().empty()) return {};
-  return stream_->write(context_, "HTTP/1.1 100 Continue\r\n\r\n");
-}
-
 Result<std::size_t> RequestBody::readNext(char* buffer, std::size_t size) {
-  TRY(sendContinue());
+  bool isAwaited = std::exchange(awaitsContinue_, false) && stream_->buffered().empty();
+  if (isAwaited) TRY(stream_->write(context_, "HTTP/1.1 100 Continue\r\n\r\n"));
   if (chunked_ && left_ == 0) TRY(nextChunk());
   if (finished_) return 0;
   auto count = TRY_IN("read request body", stream_->read(limit(), buffer, std::min<std::uint64_t>(size, left_)));

@@ -13,8 +13,6 @@ class RequestBody : public BodyStream {
   RequestBody(SocketStream& stream, const Context& context, const RequestHead& head, Duration quietTime);
 
   Result<std::size_t> read(char* buffer, std::size_t size) override;
-  Result<std::optional<std::size_t>> readArrived(char* buffer, std::size_t size) override;
-  int descriptor() const override { return stream_ ? stream_->descriptor() : -1; }
 
   bool finished() const { return finished_; }
 
@@ -27,8 +25,6 @@ class RequestBody : public BodyStream {
 
  private:
   Result<std::size_t> readNext(char* buffer, std::size_t size);
-  Result<bool> hasArrived();
-  Result<> sendContinue();
   Context limit() const { return context_.within(quietTime_); }
   Result<> nextChunk();
   Result<std::string> line();

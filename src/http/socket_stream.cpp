@@ -1,6 +1,5 @@
 #include "http/socket_stream.h"
 
-#include <poll.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
@@ -52,11 +51,6 @@ std::size_t SocketStream::readAheadIdly() {
   if (size <= 0) return 0;
   end_ += size;
   return size;
-}
-
-bool SocketStream::isReadable() const {
-  pollfd socket{.fd = descriptor(), .events = POLLIN, .revents = 0};
-  return ::poll(&socket, 1, 0) > 0;
 }
 
 Result<std::size_t> SocketStream::read(const Context& context, char* buffer, std::size_t size) {

@@ -33,9 +33,6 @@ class SocketStream : public RawConnection {
   // All pieces as one write; at most four.
   Result<> write(const Context& context, std::initializer_list<std::string_view> pieces);
 
-  // Whether there is something to read, or the end.
-  bool isReadable() const;
-
   int descriptor() const { return socket_.number(); }
 
  private:

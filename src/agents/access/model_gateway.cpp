@@ -85,8 +85,7 @@ http::Headers headersFor(const http::Headers& received, const std::string& crede
 void attachBody(http::ClientRequest& call, const http::Request& request) {
   call.uploadSize = text::toNumber<std::uint64_t>(request.headers.get("Content-Length"));
   if (!request.headers.has("Transfer-Encoding") && call.uploadSize.value_or(0) == 0) return;
-  call.upload = [stream = request.stream](char* buffer, std::size_t size) { return stream->readArrived(buffer, size); };
-  call.uploadReady = request.stream->descriptor();
+  call.upload = [stream = request.stream](char* buffer, std::size_t size) { return stream->read(buffer, size); };
 }
 
 // Some services repeat the key that they refuse, and agents keep what they are told. Keys of the user's own services

@@ -63,7 +63,7 @@ Result<std::uint64_t> uploadVideoRender(const Context& context, const fs::path& 
                                         std::string_view uploadURL, std::string_view contentType) {
   auto render = TRY(openRender(workspace, file));
   auto size = std::uint64_t(render.status.st_size);
-  auto read = [&](char* buffer, std::size_t room) -> Result<std::optional<std::size_t>> {
+  auto read = [&](char* buffer, std::size_t room) -> Result<std::size_t> {
     auto count = ::read(render.descriptor.number(), buffer, room);
     if (count < 0) return fail(Error::ofSystem(errno));
     return std::size_t(count);

@@ -132,10 +132,12 @@ TEST_F(GatewayTest, OpensOnlyWhatAgentsNeed) {
 }
 
 TEST_F(GatewayTest, HoldsBackNoPieceInEitherDirection) {
-  answer = [](http::Request& request, http::ResponseWriter& reply) {
+  Queue<std::string> arrived(1), said(1);
+  answer = [&](http::Request& request, http::ResponseWriter& reply) {
     char piece[16];
-    while (auto size = request.stream->read(piece, sizeof piece).value_or(0)) {
-      (void)reply.write("got " + std::string(piece, size));
+    while (auto size = request.stream->read(piece, sizeof piece).value_or(0)) arrived.offer({piece, size});
+    while (auto word = said.pop(request.context)) {
+      (void)reply.write(*word);
       (void)reply.flush();
     }
   };
@@ -143,10 +145,15 @@ TEST_F(GatewayTest, HoldsBackNoPieceInEitherDirection) {
   ask(client, "POST", "openai/v1/responses", bearer("openai") + "Transfer-Encoding: chunked\r\n");
   for (auto piece : {"a", "b", "c"}) {
     client.send(fmt::format("1\r\n{}\r\n", piece));
-    EXPECT_THAT(client.readUntil(fmt::format("got {}", piece)), HasSubstr("got"));
+    EXPECT_EQ(arrived.pop(fakes::patience()), piece);
   }
   client.send("0\r\n\r\n");
-  EXPECT_EQ(client.readUntil("0\r\n\r\n"), "\r\n0\r\n\r\n");
+  for (auto piece : {"d", "e"}) {
+    said.offer(piece);
+    EXPECT_THAT(client.readUntil(fmt::format("\r\n{}\r\n", piece)), HasSubstr(piece));
+  }
+  said.close();
+  EXPECT_EQ(client.readUntil("0\r\n\r\n"), "0\r\n\r\n");
 }
 
 TEST_F(GatewayTest, TakesTheKeyToNoOtherServer) {
