@@ -159,7 +159,6 @@ class TaskLock {
     TRY(taken_.push(context, {}));
     return Held(&taken_);
   }
-  Held tryTake() { return Held(taken_.offer({}) ? &taken_ : nullptr); }  // none when somebody has it
 
  private:
   Queue<char> taken_{1};

@@ -91,8 +91,9 @@ class ResponseWriter {
   virtual void breakOff() {}
 
   // Hands over the connection, where there is one. From then on its end is for the handler to read; the
-  // request's context tells nothing about the client any more.
-  virtual Result<std::unique_ptr<RawConnection>> takeOver() { return fail("this transport has no connection"); }
+  // request's context tells nothing about the client any more. It hangs up once the handler has
+  // returned and let go of it.
+  virtual Result<std::shared_ptr<RawConnection>> takeOver() { return fail("this transport has no connection"); }
 };
 
 using Handler = std::function<void(Request& request, ResponseWriter& reply)>;

@@ -1,38 +1,8 @@
 #include "http/socket_reply.h"
 
-#include <sys/socket.h>
-
 #include "base/text.h"
 
 namespace pelora::http {
-
-namespace {
-
-// The connection that a handler has taken over. It hangs up when the handler lets go of it.
-class TakenStream : public RawConnection {
- public:
-  explicit TakenStream(std::shared_ptr<SocketStream> stream) : stream_(std::move(stream)) {}
-  ~TakenStream() override { ::shutdown(stream_->descriptor(), SHUT_RDWR); }
-
-  Result<std::size_t> read(const Context& context, char* buffer, std::size_t size) override {
-    return stream_->read(context, buffer, size);
-  }
-  Result<> write(const Context& context, std::string_view bytes) override { return stream_->write(context, bytes); }
-
- private:
-  const std::shared_ptr<SocketStream> stream_;
-};
-
-// Written anew once a second.
-const std::string& dateOfNow() {
-  thread_local Time second;
-  thread_local std::string text;
-  auto now = Time::now().wholeSecond();
-  if (now != second) text = dateText(second = now);
-  return text;
-}
-
-}  // namespace
 
 SocketReply::SocketReply(const std::shared_ptr<SocketStream>& stream, std::atomic<Phase>& phase, const Context& context,
                          const RequestHead& head, const RequestBody& body)
@@ -57,12 +27,12 @@ Result<> SocketReply::write(std::string_view bytes) {
   return {};
 }
 
-Result<std::unique_ptr<RawConnection>> SocketReply::takeOver() {
+Result<std::shared_ptr<RawConnection>> SocketReply::takeOver() {
   if (phase_ == Phase::takenOver) return fail("the connection has been taken over");
   start(101);
   TRY(send(false));
   phase_ = Phase::takenOver;
-  return std::make_unique<TakenStream>(stream_);
+  return stream_;
 }
 
 bool SocketReply::finish() {
@@ -140,7 +110,7 @@ std::string SocketReply::headText(bool last) {
     // A line break that came from outside would begin a header, or an answer, of its own.
     head.append(text::firstLine(name)).append(": ").append(text::firstLine(value)).append("\r\n");
   }
-  if (!headers_.has("Date")) head.append("Date: ").append(dateOfNow()).append("\r\n");
+  if (!headers_.has("Date")) head.append("Date: ").append(dateText(Time::now())).append("\r\n");
   return head += "\r\n";
 }
 

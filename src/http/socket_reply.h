@@ -27,7 +27,7 @@ class SocketReply : public ResponseWriter {
   Result<> write(std::string_view bytes) override;
   Result<> flush() override { return send(false); }
   void breakOff() override;
-  Result<std::unique_ptr<RawConnection>> takeOver() override;
+  Result<std::shared_ptr<RawConnection>> takeOver() override;
 
   // The handler has returned: sends what is missing. Whether another request may follow.
   bool finish();

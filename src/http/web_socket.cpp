@@ -76,10 +76,10 @@ Failure failureOf(const WebSocket::Close& end) {
 }  // namespace
 
 struct WebSocket::State {
-  State(std::unique_ptr<RawConnection> connection, bool opener, std::size_t longestMessage)
+  State(std::shared_ptr<RawConnection> connection, bool opener, std::size_t longestMessage)
       : connection(std::move(connection)), opener(opener), longestMessage(longestMessage) {}
 
-  const std::unique_ptr<RawConnection> connection;
+  const std::shared_ptr<RawConnection> connection;
   const bool opener;  // masks its frames; the other end's are not masked
   const std::size_t longestMessage;
 
@@ -92,7 +92,6 @@ struct WebSocket::State {
 
   std::mutex mutex;
   std::optional<Close> end;
-  std::string queuedPong;
 
   Result<Message> read(const Context& context);
   Result<Frame> readFrame(const Context& context);
@@ -102,8 +101,6 @@ struct WebSocket::State {
   Failure refuse(const Context& context, int code, std::string reason);
 
   Result<> send(const Context& context, Opcode opcode, std::string_view payload);
-  void queuePong(std::string_view payload);
-  void sendQueuedPong(const Context& context);
 };
 
 Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
@@ -113,8 +110,7 @@ Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
     if (opcode == Opcode::pong) continue;
     if (opcode == Opcode::close) return answerClose(context, payload);
     if (opcode == Opcode::ping) {
-      queuePong(payload);
-      sendQueuedPong(context);
+      (void)send(context, Opcode::pong, payload);  // unless the goodbye has been said
       continue;
     }
     if ((opcode == Opcode::more) != begun.has_value()) return refuse(context, brokenFrame, "message out of order");
@@ -195,43 +191,15 @@ Failure WebSocket::State::refuse(const Context& context, int code, std::string r
 
 Result<> WebSocket::State::send(const Context& context, Opcode opcode, std::string_view payload) {
   auto frame = frameOf(opcode, payload, opener);
-  Result<> sent;
-  {
-    auto held = TRY(writing.take(context));
-    if (context.ended()) return fail(context.cause());
-    if (writingEnded) return fail(errors::closed, "closed");
-    sent = connection->write(context, frame);
-    writingEnded = !sent || opcode == Opcode::close;
-  }
-  sendQueuedPong(context);
+  auto held = TRY(writing.take(context));
+  if (context.ended()) return fail(context.cause());
+  if (writingEnded) return fail(errors::closed, "closed");
+  auto sent = connection->write(context, frame);
+  writingEnded = !sent || opcode == Opcode::close;
   return sent;
 }
 
-void WebSocket::State::queuePong(std::string_view payload) {
-  std::lock_guard lock(mutex);
-  queuedPong = frameOf(Opcode::pong, payload, opener);  // only the latest ping needs an answer
-}
-
-// Never waits for a thread that is writing: it sends the pong afterwards. Else two ends that both
-// write and read nothing meanwhile would wait for each other.
-void WebSocket::State::sendQueuedPong(const Context& context) {
-  auto isQueued = [this] {
-    std::lock_guard lock(mutex);
-    return !queuedPong.empty();
-  };
-  while (isQueued()) {
-    auto held = writing.tryTake();
-    if (!held) return;
-    std::string pong;
-    {
-      std::lock_guard lock(mutex);
-      pong.swap(queuedPong);
-    }
-    if (!writingEnded) writingEnded = !connection->write(context, pong);
-  }
-}
-
-WebSocket::WebSocket(std::unique_ptr<RawConnection> connection, bool opener, std::size_t longestMessage)
+WebSocket::WebSocket(std::shared_ptr<RawConnection> connection, bool opener, std::size_t longestMessage)
     : state_(std::make_unique<State>(std::move(connection), opener, longestMessage)) {}
 
 WebSocket::~WebSocket() = default;

@@ -49,7 +49,7 @@ class WebSocket {
  private:
   struct State;
   // `opener`: this end asked for the connection.
-  WebSocket(std::unique_ptr<RawConnection> connection, bool opener, std::size_t longestMessage);
+  WebSocket(std::shared_ptr<RawConnection> connection, bool opener, std::size_t longestMessage);
   std::unique_ptr<State> state_;
 };
 

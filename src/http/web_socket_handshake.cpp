@@ -1,5 +1,4 @@
 #include <openssl/sha.h>
-#include <sodium.h>
 
 #include "base/secrets.h"
 #include "base/text.h"
@@ -89,9 +88,7 @@ Result<std::unique_ptr<WebSocket>> WebSocket::connect(const Context& context, co
   auto connection = TRY(connectTo(limit, host, url.port));
   auto line = std::make_unique<SocketStream>(std::move(connection), patience);
 
-  std::string random(16, '\0');
-  ::randombytes_buf(random.data(), random.size());
-  auto key = toBase64(random);
+  auto key = toBase64(randomBytes(16));
   auto request = fmt::format(
       "GET {} HTTP/1.1\r\nHost: {}:{}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
       "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: {}\r\n",

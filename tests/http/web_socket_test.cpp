@@ -14,7 +14,7 @@ namespace {
 class Upgrade : public fakes::Recorder {
  public:
   explicit Upgrade(int descriptor) : line_(std::make_unique<SocketStream>(Descriptor(descriptor), 60s)) {}
-  Result<std::unique_ptr<RawConnection>> takeOver() override { return std::move(line_); }
+  Result<std::shared_ptr<RawConnection>> takeOver() override { return std::move(line_); }
 
  private:
   std::unique_ptr<SocketStream> line_;
@@ -195,23 +195,6 @@ TEST(WebSocket, AnEndedContextLosesNothingThatArrives) {
     ASSERT_TRUE(ends.line->write(Context(), {&c, 1}));
   }
   EXPECT_EQ(ends.socket->read(Context())->data, "hello");
-}
-
-TEST(WebSocket, APingDoesNotHoldUpTheReaderBehindAStuckWriter) {
-  Answering ends(100);
-  std::thread writer([&] { EXPECT_TRUE(ends.socket->writeBinary(Context(), std::string(4 << 20, 'x'))); });
-  ASSERT_TRUE(Context().waitReadable(ends.line->descriptor()));  // it has begun, and nobody reads the rest
-  ASSERT_TRUE(ends.line->write(Context(), frame(0x89, "hi") + frame(0x81, "hello")));
-  EXPECT_EQ(ends.socket->read(Context())->data, "hello");
-
-  std::string last;
-  std::vector<char> buffer(64 << 10);
-  while (!last.ends_with("\x8A\x02hi")) {
-    auto size = ends.line->read(Context(), buffer.data(), buffer.size());
-    ASSERT_TRUE(size && *size > 0);
-    last = last.substr(last.size() - std::min<std::size_t>(4, last.size())).append(buffer.data(), *size);
-  }
-  writer.join();
 }
 
 TEST(WebSocket, TellsWhyItCannotConnect) {
