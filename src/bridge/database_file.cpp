@@ -1,12 +1,12 @@
 #include "bridge/database_file.h"
 
 #include <fcntl.h>
-#include <limits.h>
 #include <sqlite3.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "bridge/device.h"
 #include "bridge/logs.h"
 #include "bridge/record_file.h"
 
@@ -53,10 +53,8 @@ Result<Descriptor> keepOtherComputersOut(const fs::path& file) {
   const auto own = files::read("/proc/sys/kernel/random/boot_id").value_or("");  // a line
   const auto note = noteOf(file);
   Descriptor lock(::open(note.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-  char name[HOST_NAME_MAX + 1] = "";
-  ::gethostname(name, HOST_NAME_MAX);
   bool isFirst = ::flock(lock.number(), LOCK_EX | LOCK_NB) == 0;
-  if (isFirst && ::ftruncate(lock.number(), 0) == 0) (void)files::writeAll(lock.number(), own + name);
+  if (isFirst && ::ftruncate(lock.number(), 0) == 0) (void)files::writeAll(lock.number(), own + bridgeHostName());
   bool canLock = ::flock(lock.number(), LOCK_SH) == 0;
   if (!canLock && errno == ENOLCK) {  // SQLite would say that somebody else has locked it
     return fail("{} can't be locked; name a folder of this computer as local_data_dir", file.string());

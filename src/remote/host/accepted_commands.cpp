@@ -22,26 +22,15 @@ AcceptedCommand read(const Row& row, const Account& account) {
 
 std::uint64_t lastSequence(const Config& config, std::uint64_t hostID) {
   const auto& all = config.remoteCommandSequences;
+  if (all.empty()) return config.remoteLastCommandSequence;  // an earlier file, from before there was another pairing
   auto known = all.find(std::to_string(hostID));
   return known == all.end() ? 0 : known->second;
 }
 
-Result<> adoptSequence(Bridge& bridge, std::uint64_t hostID, bool isNew) {
-  if (!bridge.config()->remoteCommandSequences.empty()) return {};
-  auto note = [&](Config& config) {
-    if (config.remoteCommandSequences.empty()) {
-      config.remoteCommandSequences[std::to_string(hostID)] = isNew ? 0 : config.remoteLastCommandSequence;
-    }
-  };
-  TRY_IN("persist remote command sequence", bridge.configuration().update(note));
-  return {};
-}
-
 Result<> noteSequence(Bridge& bridge, std::uint64_t hostID, std::uint64_t sequence) {
   auto note = [&](Config& config) {
-    auto last = std::max(lastSequence(config, hostID), sequence);
-    config.remoteCommandSequences[std::to_string(hostID)] = last;
-    config.remoteLastCommandSequence = last;
+    auto& last = config.remoteCommandSequences[std::to_string(hostID)];
+    last = config.remoteLastCommandSequence = std::max(last, sequence);
   };
   TRY_IN("persist remote command sequence", bridge.configuration().update(note));
   return {};
@@ -93,16 +82,6 @@ void AcceptedCommands::forget(const CommandReference& command) {
   orLog(Context(), "remote command",
         database_.run({"DELETE FROM remote_accepted_commands WHERE service = ? AND command_id = ?",
                        {command.account.service, command.commandID}}));
-}
-
-bool AcceptedCommands::isUnreported(const CommandReference& command) const {
-  std::optional<std::int64_t> found;
-  auto looked = database_.read(Context(),
-                               {R"(SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?
-                                     AND event_id <> '')",
-                                {command.account.service, command.commandID}},
-                               into(found, numberOf(0)));
-  return looked && found;
 }
 
 Result<std::vector<AcceptedCommand>> AcceptedCommands::unreported(const Context& context,

@@ -8,10 +8,6 @@ namespace pelora::remote {
 
 // The number of the last command that was taken up for a pairing. Later ones have higher numbers.
 std::uint64_t lastSequence(const Config& config, std::uint64_t hostID);
-
-// Earlier files have one number, without its pairing. It is that of the first pairing that is found or made: 0 for a
-// new one.
-Result<> adoptSequence(Bridge& bridge, std::uint64_t hostID, bool isNew);
 Result<> noteSequence(Bridge& bridge, std::uint64_t hostID, std::uint64_t sequence);
 
 // A command whose work was to begin, and of whose end the service doesn't know yet.
@@ -43,10 +39,8 @@ class AcceptedCommands {
   // Once the service knows the end, or will never take it.
   void forget(const CommandReference& command);
 
-  // Those of an account that were accepted and not forgotten, oldest first. The second looks at one again, as others
-  // report ends, too.
+  // Those of an account that were accepted and not forgotten, oldest first.
   Result<std::vector<AcceptedCommand>> unreported(const Context& context, const Account& account) const;
-  bool isUnreported(const CommandReference& command) const;
 
  private:
   Database& database_;

@@ -1,7 +1,6 @@
 #include "base/json_object.h"
 #include "base/secrets.h"
 #include "http/replies.h"
-#include "remote/host/pairing.h"
 #include "remote/host/relay.h"
 
 // The pages of the desktop shell where the user lets others than this machine's own programs in, and pairs it with a
@@ -24,6 +23,15 @@ bool refuses(const http::Request& request, http::ResponseWriter& reply, const Co
   if (carriesBearer(request.headers.get("Authorization"), config.accessToken)) return false;
   http::writeError(reply, 401, "desktop bridge authorization required");
   return true;
+}
+
+// Lets the service pair this machine, as the user has confirmed on the phone.
+Result<std::string> remoteHostActivate(const Context& context, const Host& self, const CloudSession& session,
+                                       const RemoteHostCloudRecord& host) {
+  auto text = activationPayload(session.account.tenantID, host.id, host.installID, host.phoneConfirmedAt);
+  auto body = json::encode(json::object("Signature", TRY(self.signBase64(text))));
+  auto path = fmt::format("/remote-desktop-host/{}/activate", host.id);
+  return remoteHostRequest(context.within(requestTime), session, "POST", path, body);
 }
 
 }  // namespace
@@ -54,16 +62,11 @@ void Relay::handleRemoteHostApproval(http::Request& request, http::ResponseWrite
   if (!config->remoteAccessEnabled) return http::writeError(reply, 409, "remote access is disabled on this desktop");
   auto approval = http::readJSON<Approval>(request);
   if (!approval || approval->hostID == 0) return http::writeError(reply, 400, "valid host_id required");
-  const auto& install = bridge_.device().installID();
-  if (install.empty() || !host_.hasIdentity()) {
-    return http::writeError(reply, 503, "desktop approval identity is unavailable");
-  }
+  if (!host_.hasIdentity()) return http::writeError(reply, 503, "desktop approval identity is unavailable");
   auto session = sessionOf(*config);
   auto hosts = listRemoteHosts(request.context, session);
   if (!hosts) return http::writeError(reply, 502, "could not load the pending desktop pairing");
-  auto host = std::find_if(hosts->begin(), hosts->end(), [&](const RemoteHostCloudRecord& one) {
-    return one.id == approval->hostID && one.installID == install;
-  });
+  auto host = std::ranges::find(*hosts, approval->hostID, &RemoteHostCloudRecord::id);
   if (host == hosts->end()) {
     return http::writeError(reply, 404, "pending pairing does not belong to this desktop");
   }
@@ -73,7 +76,7 @@ void Relay::handleRemoteHostApproval(http::Request& request, http::ResponseWrite
   if (!remoteHostActivate(request.context, host_, session, *host)) {
     return http::writeError(reply, 502, "could not approve the desktop pairing");
   }
-  orLog("remote command", adoptSequence(bridge_, host->id, true));
+  orLog("remote command", noteSequence(bridge_, host->id, 0));  // a new one, which counts anew
   (void)wake_.offer({});
   http::writeJSON(reply, 200, json::object("approved", true, "host_id", host->id));
 }

@@ -295,7 +295,7 @@ void Assistant::reportMissingEnd(const AcceptedCommand& accepted) {
   auto operation = operationOf(command);
   bool isOfCommand = operation && operation->command.commandID == command.commandID;
   bool isInProgress = isOfCommand && (!operation->done.isSet() || operation->result());
-  if (isInProgress || !accepted_.isUnreported(command)) return;
+  if (isInProgress) return;
   auto event = isOfCommand ? operation->unstored() : std::nullopt;
   if (!event) {
     event = {.eventID = accepted.eventID,

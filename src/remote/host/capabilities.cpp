@@ -15,14 +15,6 @@ constexpr Duration signInHolds = 5min;  // to ask for it starts a program
 constexpr Duration patience = 2s;       // with a provider that shall tell its models
 constexpr std::string_view harness = "harness:", localLlama = "harness:local-llama";
 
-bool has(const std::vector<std::string>& words, std::string_view word) {
-  return std::find(words.begin(), words.end(), word) != words.end();
-}
-
-bool has(const std::vector<CapabilityLabel>& models, std::string_view id) {
-  return std::any_of(models.begin(), models.end(), [&](auto& model) { return model.id == id; });
-}
-
 // Only the first of them, by their ids, are on offer.
 std::vector<RemoteLocalAdapter> advertisedAdapters(const Config& config) {
   auto adapters = remoteLocalAdapters(config);
@@ -45,7 +37,7 @@ void addInstalledModels(const std::vector<std::string>& installed, RemoteHostAdv
   const auto room = mostEntries - methods.size() - models.size() - 1;  // one is for the method of these models
   for (const auto& id : installed) {
     if (localModels.size() == room) break;
-    if (has(models, id)) continue;
+    if (std::ranges::find(models, id, &CapabilityLabel::id) != models.end()) continue;
     models.push_back({id, id});
     localModels.push_back(id);
   }
@@ -61,7 +53,7 @@ bool isOffered(const runtime::ModelDescriptor& model) {
 
 std::vector<std::string> withLocalLoop(const Config& config, std::vector<std::string> words) {
   constexpr std::string_view localLoop = "desktop.local-loop.v1";
-  if (!localLoopEnabled(config, accountOf(config)) || has(words, localLoop)) return words;
+  if (!localLoopEnabled(config, accountOf(config)) || text::isOneOf(localLoop, words)) return words;
   if (words.size() >= mostEntries) words.resize(mostEntries - 1);
   words.emplace_back(localLoop);
   return words;
@@ -103,7 +95,7 @@ RemoteHostAdvertisement Capabilities::remoteHostAdvertisement(const Context& con
                                   .localAdapters = advertisedAdapters(*config)};
   for (const auto& adapter : offered.localAdapters) {
     auto word = fmt::format("{}{}", harness, adapter.kind);
-    if (!has(offered.methods, word)) offered.methods.push_back(std::move(word));
+    if (!text::isOneOf(word, offered.methods)) offered.methods.push_back(std::move(word));
     offered.models.push_back({adapter.id, adapter.label});
   }
   addInstalledModels(remoteHostInstalledLocalLlamaModels(*config), offered);
@@ -135,10 +127,10 @@ CapabilitySnapshot Capabilities::remoteHostCapabilitySnapshotFor(const Context& 
     snapshot.localAdapters.push_back({adapter.id, adapter.label, adapter.kind});
   }
   for (const auto* agent : {"codex", "claude"}) {
-    if (has(offered.methods, fmt::format("cli:{}", agent))) addProviderModels(context, agent, snapshot);
+    if (text::isOneOf(fmt::format("cli:{}", agent), offered.methods)) addProviderModels(context, agent, snapshot);
   }
   auto& models = snapshot.assistantModels;
-  if (has(offered.methods, "cli:codex") && !snapshot.assistantCatalogues.contains("codex")) {
+  if (text::isOneOf("cli:codex", offered.methods) && !snapshot.assistantCatalogues.contains("codex")) {
     for (auto& model : codexModels_.availableCodexModels(context, true)) models.push_back(std::move(model));
     if (models.size() > mostEntries) models.resize(mostEntries);
   }

@@ -228,15 +228,13 @@ CommandResult ProjectRuns::discard(const Context& context, const CommandReferenc
 }
 
 // Those that have ended aren't waited for: somebody may be pushing the work of one.
-std::size_t ProjectRuns::stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account) {
+void ProjectRuns::stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account) {
   auto isMeant = [&](const agents::RunRecord& run) {
     return isRemote(run) && run.running() && (!account || run.account == *account);
   };
-  std::size_t stopped = 0;
   for (const auto& run : runs_.registry().all()) {
-    if (run->is(isMeant) && runs_.stopCodeAgentRun(context, *run)) ++stopped;
+    if (run->is(isMeant)) runs_.stopCodeAgentRun(context, *run);
   }
-  return stopped;
 }
 
 // The newest of the session.

@@ -31,8 +31,8 @@ class ProjectRuns {
   // Removes its worktree; what isn't committed there goes.
   CommandResult discard(const Context& context, const CommandReference& command);
 
-  // Those of every account, or of one. Returns how many there were.
-  std::size_t stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account = nullptr);
+  // Those of every account, or of one.
+  void stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account = nullptr);
 
   // Tells how a run has ended of which the service hasn't heard that. Nothing for one that still runs.
   void reportMissingEnd(const CommandReference& command);

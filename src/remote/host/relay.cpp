@@ -1,7 +1,6 @@
 #include "remote/host/relay.h"
 
 #include "base/json_object.h"
-#include "remote/host/pairing.h"
 
 namespace pelora::remote {
 
@@ -72,14 +71,17 @@ void Relay::runRemoteHostHeartbeatLoop(const Context& context) {
 // False when the service couldn't be reached. True also while this machine isn't paired.
 bool Relay::remoteHostHeartbeat(const Context& context) {
   auto session = sessionOf(*bridge_.config());
-  if (text::isBlank(session.token) || bridge_.device().installID().empty()) return true;
-  auto paired = findHosts(context, session);
-  auto done = paired ? Result<>() : fail(paired.error().in("list"));
-  if (paired) checkPairing(context, session.account, *paired);
-  const Pairing pairing{session, paired && !paired->empty() ? paired->front() : 0};
+  if (session.token.empty()) return true;
+  auto hosts = listRemoteHosts(context, session);
+  auto done = hosts ? Result<>() : fail(hosts.error().in("list"));
+  std::vector<std::uint64_t> paired;
+  for (const auto& host : hosts.value_or(std::vector<RemoteHostCloudRecord>())) {
+    if (host.state == "paired") paired.push_back(host.id);
+  }
+  if (hosts) checkPairing(context, session.account, paired);
+  const Pairing pairing{session, paired.empty() ? 0 : paired.front()};
   const bool isPaired = pairing.hostID != 0;
   if (isPaired) done = postCapabilities(context, pairing);
-  if (done && isPaired) done = adoptSequence(bridge_, pairing.hostID, false);
   if (!context.ended()) heartbeatLog_.note(done);
   if (!done || !isPaired) return done.has_value();
   {
@@ -91,13 +93,12 @@ bool Relay::remoteHostHeartbeat(const Context& context) {
   return true;
 }
 
-// The numbers under which this machine is paired.
-Result<std::vector<std::uint64_t>> Relay::findHosts(const Context& context, const CloudSession& session) {
-  std::vector<std::uint64_t> paired;
-  for (const auto& host : TRY(listRemoteHosts(context, session))) {
-    if (host.installID == bridge_.device().installID() && host.state == "paired") paired.push_back(host.id);
-  }
-  return paired;
+// This machine, once for each pairing.
+Result<std::vector<RemoteHostCloudRecord>> Relay::listRemoteHosts(const Context& context, const CloudSession& session) {
+  auto list = TRY(remoteHostRequest(context.within(requestTime), session, "GET", "/remote-desktop-host/"));
+  auto hosts = TRY_IN("decode response", json::decode<std::vector<RemoteHostCloudRecord>>(list));
+  std::erase_if(hosts, [&](const auto& host) { return host.installID != bridge_.device().installID(); });
+  return hosts;
 }
 
 Result<> Relay::postCapabilities(const Context& context, const Pairing& pairing) {

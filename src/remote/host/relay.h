@@ -39,7 +39,7 @@ class Relay {
 
   void runRemoteHostHeartbeatLoop(const Context& context);
   bool remoteHostHeartbeat(const Context& context);
-  Result<std::vector<std::uint64_t>> findHosts(const Context& context, const CloudSession& session);
+  Result<std::vector<RemoteHostCloudRecord>> listRemoteHosts(const Context& context, const CloudSession& session);
   Result<> postCapabilities(const Context& context, const Pairing& pairing);
   void reportEnds(const Context& context, const Account& account);
   void checkPairing(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired);

@@ -130,6 +130,21 @@ struct CapabilitySnapshot {
   }
 };
 
+// A machine of the user's, as the service lists it.
+struct RemoteHostCloudRecord {
+  std::uint64_t id = 0;
+  std::string installID;
+  std::string state;      // "pending", then "paired"
+  Time phoneConfirmedAt;  // unset before
+
+  void members(auto&& json) {
+    json("ID", id);
+    json("InstallID", installID);
+    json("State", state);
+    json("PhoneConfirmedAt", phoneConfirmedAt);
+  }
+};
+
 // What the payloads of the actions say.
 
 struct StopPayload {

@@ -56,7 +56,7 @@ void WorkLoop::tick(const Context& context) {
   const auto account = accountOf(*bridge_.config());
   auto isOn = [&] { return localLoopEnabled(*bridge_.config(), account); };
   bool isToWait = account == waiting_ && Clock::now() < notBefore_;
-  if (!isOn() || !localLoopReady() || isToWait) return;
+  if (!isOn() || !bridge_.config()->signedIn() || isToWait) return;
   const LocalLoopClient service(bridge_, account);
   const auto claiming = context.within(claimTime);
   auto claimed = service.claim(claiming, engine_.localLoopEngines(claiming));
@@ -69,7 +69,10 @@ void WorkLoop::tick(const Context& context) {
   if (!isOn()) {  // any more
     if (claimed->phase) giveBack(claiming, service, claimed->phase->runID);
   } else if (claimed->inspection) {
-    if (accept(*claimed->inspection, account)) inspect(claiming, service, *claimed->inspection);
+    const auto& asked = *claimed->inspection;
+    if (!accept(*claimed->inspection, account)) return;
+    auto told = service.event(claiming, asked.runID, engine_.inspect(claiming, asked));
+    orLog("[local-loop] saved-state inspection report", told ? Result<>() : fail(told.error()));
   } else if (claimed->phase && accept(*claimed->phase, account)) {
     const auto& phase = *claimed->phase;
     bridge_.logf("[local-loop] claimed run {} phase {} engine {}", phase.runID, phase.kind, phase.engine);
@@ -93,18 +96,6 @@ bool WorkLoop::accept(Work& work, const Account& account) {
   return false;
 }
 
-void WorkLoop::inspect(const Context& context, const LocalLoopClient& service,
-                       const CodeAgentLocalLoopInspection& asked) {
-  auto told = service.event(context, asked.runID, engine_.inspect(context, asked));
-  orLog("[local-loop] saved-state inspection report", told ? Result<>() : fail(told.error()));
-}
-
-bool WorkLoop::localLoopReady() const {
-  auto config = bridge_.config();
-  return !bridge_.device().installID().empty() && !text::isBlank(config->apiBase) &&
-         !text::isBlank(config->accessToken);
-}
-
 void WorkLoop::tellEnabled(http::Request&, http::ResponseWriter& reply) {
   auto config = bridge_.config();
   http::writeJSON(reply, 200, Switch{localLoopEnabled(*config, accountOf(*config))});
@@ -121,7 +112,7 @@ void WorkLoop::handleLocalLoopEnabled(http::Request& request, http::ResponseWrit
   });
   if (!saved) return http::writeError(reply, 500, "save config: " + saved.error().text());
   bridge_.logf("local loop enabled set to {}", wanted->enabled);
-  if (wanted->enabled) wakeUp();
+  if (wanted->enabled) (void)wake_.offer({});
   tellEnabled(request, reply);
 }
 
