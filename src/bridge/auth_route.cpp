@@ -1,6 +1,6 @@
 #include "base/json_object.h"
+#include "base/product_settings.h"
 #include "bridge/core.h"
-#include "bridge/device_key.h"
 #include "http/replies.h"
 
 namespace pelora {
@@ -29,6 +29,16 @@ void apply(const SignIn& signIn, Config& config) {
 }
 
 }  // namespace
+
+// So that the service can seal credentials for this device.
+void Core::registerDeviceKey(const Context& context) {
+  auto session = signedIn(bridge_);
+  if (!session || !bridge_.sealingKey()) return;
+  auto key = json::encode(
+      json::object("InstallID", bridge_.device().installID(), "PublicKey", bridge_.sealingKey()->publicBase64()));
+  auto response = session->fetch(context, session->post(product::cloud::deviceKey, std::move(key), 20s));
+  orLog(context, "device key registration", response ? checkReply(*response) : fail(response.error()));
+}
 
 void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
@@ -89,7 +99,7 @@ void Core::runAfterSignIn(const Context& context) try {
     orLog("sign-in", started);
     all &= started.has_value();
   };
-  start([this](const Context& context) { registerDeviceKey(bridge_, context); });
+  start([this](const Context& context) { registerDeviceKey(context); });
   for (const auto& call : callbacks_.afterSignIn) {
     start([&](const Context& context) { call(context, newScope); });
   }

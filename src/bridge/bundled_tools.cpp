@@ -8,25 +8,17 @@
 
 namespace pelora {
 
-namespace {
-
-std::string folderNamedBy(const char* variable) { return text::trimmed(environmentVariable(variable)); }
-
-bool holdsSearchTool(const fs::path& folder) { return fileExists(folder / "rg"); }
-
-}  // namespace
-
 Result<> configureBundledTools() {
-  auto folder = folderNamedBy("PELORA_TOOLS_DIR");
-  if (folder.empty()) return {};
-  if (!holdsSearchTool(folder)) return fail("bundled ripgrep is missing from {}", folder);
-  ::setenv("PATH", behindBundledTools(environmentVariable("PATH")).c_str(), 1);
+  const auto path = environmentVariable("PATH"), whole = behindBundledTools(path);
+  auto folder = text::trimmed(environmentVariable("PELORA_TOOLS_DIR"));
+  if (whole == path && !folder.empty()) return fail("bundled ripgrep is missing from {}", folder);
+  ::setenv("PATH", whole.c_str(), 1);
   return {};
 }
 
 std::string behindBundledTools(const std::string& path) {
-  auto folder = folderNamedBy("PELORA_TOOLS_DIR");
-  if (folder.empty() || !holdsSearchTool(folder)) return path;
+  auto folder = text::trimmed(environmentVariable("PELORA_TOOLS_DIR"));
+  if (folder.empty() || !fileExists(fs::path(folder) / "rg")) return path;
   return path.empty() ? folder : folder + ":" + path;
 }
 

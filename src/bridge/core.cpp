@@ -3,7 +3,6 @@
 #include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/version.h"
-#include "bridge/device_key.h"
 #include "bridge/generations.h"
 #include "http/proxies.h"
 #include "http/replies.h"
@@ -82,7 +81,7 @@ Room Core::room() {
   room.answer(http::anyMethod, "/auth", http::with(&Core::handleAuth, *this));
   room.answer("GET", "/config/dev-environment", http::with(&Core::tellDevEnvironment, *this));
   room.answer("PUT", "/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));
-  room.run("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); });
+  room.run("device-key", [this](const Context& context) { registerDeviceKey(context); });
   return room;
 }
 

@@ -36,6 +36,7 @@ class Core {
   void handleAuth(http::Request& request, http::ResponseWriter& reply);
   void tellDevEnvironment(http::Request& request, http::ResponseWriter& reply);
   void handleDevEnvironment(http::Request& request, http::ResponseWriter& reply);
+  void registerDeviceKey(const Context& context);
   void readConfiguration();
   void handleSignIn(bool evenIfSame);
   bool isHandled(const CloudSession& session, bool evenIfSame) const;

@@ -8,11 +8,7 @@ namespace {
 
 // The environment as pages know it.
 struct DevEnvironmentReply : DevEnvironment {
-#ifdef __APPLE__
-  std::string os = "darwin";
-#else
   std::string os = "linux";
-#endif
   std::vector<std::string> wslDistros;  // none: the bridge runs on the system that has the user's files
 
   void members(auto&& json) {
