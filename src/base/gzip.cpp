@@ -18,8 +18,7 @@ void Gzip::End::operator()(z_stream_s* stream) const {
   delete stream;
 }
 
-Gzip::Gzip(Way way, Take take, std::uint64_t limit)
-    : stream_(new z_stream_s(), End{way}), take_(std::move(take)), left_(limit), limit_(limit) {
+Gzip::Gzip(Way way, Take take) : stream_(new z_stream_s(), End{way}), take_(std::move(take)) {
   if (way == Way::pack) {
     ::deflateInit2(stream_.get(), Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipFormat, 8, Z_DEFAULT_STRATEGY);
   } else {
@@ -56,8 +55,6 @@ Result<> Gzip::run(std::string_view piece, int flush) {
     }
     whole_ = status == Z_STREAM_END;
     auto size = sizeof room - stream_->avail_out;
-    if (size > left_) return fail(errors::tooLarge, "gzip: more than {} bytes", limit_);
-    left_ -= size;
     if (size > 0) TRY(take_({room, size}));
   } while (stream_->avail_in > 0 || stream_->avail_out == 0);
   return {};

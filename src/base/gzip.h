@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -17,8 +16,7 @@ class Gzip {
   enum class Way { pack, unpack };
   using Take = std::function<Result<>(std::string_view piece)>;
 
-  // Fails with errors::tooLarge when more than `limit` bytes would come out.
-  Gzip(Way way, Take take, std::uint64_t limit = UINT64_MAX);
+  Gzip(Way way, Take take);
 
   Result<> add(std::string_view piece);
   Result<> finish();  // fails when a packed stream isn't whole
@@ -32,8 +30,6 @@ class Gzip {
 
   std::unique_ptr<z_stream_s, End> stream_;
   Take take_;
-  std::uint64_t left_;
-  const std::uint64_t limit_;
   bool whole_ = false;  // nothing of a packed stream is missing at this point
 };
 

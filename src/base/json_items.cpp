@@ -66,20 +66,12 @@ bool ArrivingValue::passBrackets(std::string_view piece, std::size_t& size) {
 }
 
 Result<> Values::feed(std::string_view piece) {
-  while (TRY(value_.take(piece))) TRY(handOut());
+  while (TRY(value_.take(piece))) {
+    auto handled = handler_(value_.text());
+    value_.clear();
+    TRY(std::move(handled));
+  }
   return {};
-}
-
-Result<> Values::finish() {
-  if (value_.text().empty()) return {};
-  if (!value_.isWord()) return fail("the last value is cut off");
-  return handOut();
-}
-
-Result<> Values::handOut() {
-  auto result = handler_(value_.text());
-  value_.clear();
-  return result;
 }
 
 Result<> Items::feed(std::string_view piece) {

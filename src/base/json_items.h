@@ -25,7 +25,6 @@ class ArrivingValue {
   Result<bool> take(std::string_view& piece);
 
   const std::string& text() const { return text_; }
-  bool isWord() const { return word_; }
   bool isCut() const { return isCut_; }  // then the text is only the beginning
   void clear() {
     text_.clear();
@@ -52,12 +51,7 @@ class Values {
 
   Result<> feed(std::string_view piece);
 
-  // Hands out a number or word at the very end. Fails when another value is cut off.
-  Result<> finish();
-
  private:
-  Result<> handOut();
-
   ValueHandler handler_;
   ArrivingValue value_;
 };

@@ -4,7 +4,6 @@
 #include <glib.h>
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "base/text.h"
@@ -12,15 +11,6 @@
 namespace pelora::http {
 
 namespace {
-
-// The characters of methods and header names.
-constexpr auto tokenCharacters = [] {
-  std::array<bool, 256> table{};
-  for (char c = '0'; c <= '9'; ++c) table[c] = true;
-  for (char c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = true;
-  for (char c : std::string_view("!#$%&'*+-.^_`|~")) table[c] = true;
-  return table;
-}();
 
 auto named(std::string_view name) {
   return [name](const Headers::Line& line) { return text::sameIgnoringCase(line.first, name); };
@@ -128,7 +118,9 @@ std::string_view reasonPhrase(int status) {
 }
 
 bool isToken(std::string_view text) {
-  return !text.empty() && std::all_of(text.begin(), text.end(), [](unsigned char c) { return tokenCharacters[c]; });
+  constexpr std::string_view others = "!#$%&'*+-.^_`|~";
+  auto fits = [&](char c) { return g_ascii_isalnum(c) || others.find(c) != others.npos; };
+  return !text.empty() && std::all_of(text.begin(), text.end(), fits);
 }
 
 std::string dateText(Time time) { return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(time.seconds())); }

@@ -23,12 +23,10 @@ struct RPCRequest {
 struct RPCError {
   int code = 0;
   std::string message;
-  json::Raw data = {};
 
   void members(auto&& json) {
     json("code", code);
     json("message", message);
-    json("data", data, json::OmitEmpty);
   }
 };
 

@@ -129,15 +129,12 @@ TEST(Crypto, TheSealingKeyOpensWhatOthersSealed) {
 }
 
 // What comes out of a stream that is fed byte by byte.
-Result<std::string> through(Gzip::Way way, std::string_view input, std::uint64_t limit = UINT64_MAX) {
+Result<std::string> through(Gzip::Way way, std::string_view input) {
   std::string output;
-  Gzip gzip(
-      way,
-      [&](std::string_view piece) -> Result<> {
-        output += piece;
-        return {};
-      },
-      limit);
+  Gzip gzip(way, [&](std::string_view piece) -> Result<> {
+    output += piece;
+    return {};
+  });
   for (std::size_t i = 0; i < input.size(); ++i) TRY(gzip.add(input.substr(i, 1)));
   TRY(gzip.finish());
   return output;
@@ -154,12 +151,11 @@ TEST(Gzip, UnpacksWholeStreamsOnly) {
   packed[12] ^= 1;
   EXPECT_FALSE(through(Gzip::Way::unpack, packed));
 
-  std::string bomb(1'000'000, '\0');
-  auto small = through(Gzip::Way::pack, bomb);
+  const std::string large(1'000'000, '\0');
+  auto small = through(Gzip::Way::pack, large);
   ASSERT_TRUE(small);
   EXPECT_LT(small->size(), 2000u);
-  EXPECT_EQ(through(Gzip::Way::unpack, *small, bomb.size()), bomb);
-  EXPECT_TRUE(through(Gzip::Way::unpack, *small, bomb.size() - 1).error().is(errors::tooLarge));
+  EXPECT_EQ(through(Gzip::Way::unpack, *small), large);
 }
 
 }  // namespace
