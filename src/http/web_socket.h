@@ -9,7 +9,7 @@
 namespace pelora::http {
 
 // A WebSocket, at either end. One thread reads; any thread may write or close. Pings are answered
-// while somebody reads. Dropping it hangs up.
+// while somebody reads. Dropping it hangs up; a server does so once the handler has returned.
 class WebSocket {
  public:
   struct Message {
