@@ -224,6 +224,7 @@ Result<Rendered> renderOverlayOutput(const Context& context, const Render& rende
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
   auto complaints = TRY(runFFmpeg(*render.config, context, label, arguments, render.work.path()));
+  if (complaints.find("partial file") != complaints.npos) return fail("{}: the film is only a partial file", label);
   if (!videoToolFileIsRegular(part)) return fail("{}: ffmpeg reported success but wrote no output", label);
   TRY_IN(fmt::format("{}: move the finished render into place", label),
          moveIntoWorkspace(context, part, render.workspace, render.output));
