@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
-#include "wiki/embedding_refresh.h"
 #include "wiki/packed_vector.h"
 
 namespace pelora::wiki {
@@ -120,7 +119,7 @@ Result<> EmbeddingIndex::makeVectors(const Context& context) {
   auto model = TRY(modelInUse());
   isEmbedding_ = true;
   std::shared_ptr<void> end(nullptr, [this](void*) { isEmbedding_ = false; });
-  return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
+  return vectors_.refresh(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model);
 }
 
 Result<bool> EmbeddingIndex::warmUp(const Context& context) {

@@ -7,6 +7,7 @@
 
 #include "bridge/account.h"
 #include "bridge/database.h"
+#include "wiki/embedding_server.h"
 
 namespace pelora::wiki {
 
@@ -23,10 +24,15 @@ class VectorMemory {
   // Reads them ahead of the first search.
   Result<> load(Database& database, const Context& context, const std::string& model);
 
-  void put(const std::string& model, std::int64_t row, std::string vector);  // it was stored just now
-  void dropUnused();                                                         // after some minutes without a search
+  // Gives each of the account's documents a vector of that model, unless it has one. The server is started only when
+  // there is something to do.
+  Result<> refresh(Database& database, const Context& context, const Account& account, EmbeddingServer& server,
+                   const std::string& model);
+
+  void dropUnused();  // after some minutes without a search
 
  private:
+  void put(const std::string& model, std::int64_t row, std::string vector);
   struct Entry {
     std::int64_t row = 0;
     std::string vector;
