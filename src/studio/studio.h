@@ -13,19 +13,13 @@ class Studio {
   Studio(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, agents::Broker& broker,
          agents::AdapterDriver& adapterDriver, chat::Answers& answers, chat::Skills& skills,
          agents::WatchTimes times = {})
-      : ground_{bridge, store, providers, broker, adapterDriver, answers, skills, times}, workspaces_(bridge) {}
+      : ground_{bridge, store, providers, broker, adapterDriver, answers, skills, times} {}
 
   // `awaitSearchPath` as for addToolchainRoutes().
   Room room(const std::function<void(const Context& context)>& awaitSearchPath = {});
 
  private:
-  void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply);
-  void createWorkspace(http::Request& request, http::ResponseWriter& reply);
-  void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply);
-  void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply);
-
   VideoChatGround ground_;
-  VideoWorkspaces workspaces_;
 };
 
 }  // namespace pelora::studio

@@ -27,8 +27,7 @@ std::uint64_t projectOfThisProcess() {
 }  // namespace
 
 VideoTools::VideoTools(Bridge& bridge, models::Models& models, chat::Skills& skills, wiki::Wiki& wiki)
-    : session_{bridge, models, skills, wiki, VideoWorkspaces(bridge), projectOfThisProcess()},
-      tools_(allTools(session_)) {}
+    : session_{bridge, models, skills, wiki, projectOfThisProcess()}, tools_(allTools(session_)) {}
 
 ToolSource VideoTools::tools() {
   ToolSource source{.group = ToolGroup::video};
