@@ -93,7 +93,10 @@ void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, 
   auto context = bridge.context().child();
   auto generation =
       bridge.generations().add(session.account, id, "video:" + wanted->cli, [context] { context.cancel(); });
-  VideoAgentTurn order{.workspace = std::move(*workspace),
+  const VideoTurn turn{.ground = ground,
+                       .context = context,
+                       .generation = generation,
+                       .workspace = std::move(*workspace),
                        .projectID = wanted->projectID,
                        .conversationID = wanted->conversationID,
                        .cli = wanted->cli,
@@ -101,11 +104,10 @@ void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, 
                        .reasoningEffort = agents::effortToName(wanted->reasoningEffort),
                        .input = text::trimmed(wanted->message),
                        .session = std::move(session)};
-  auto turn = std::make_shared<VideoTurn>(ground, context, generation, std::move(order));
   reply.headers().set("X-Pelora-Conversation-Id", id);
   reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   chat::runAndRelay(
-      bridge, request.context, *generation, [turn] { turn->run(); }, reply);
+      bridge, request.context, *generation, [turn] { runVideoTurn(turn); }, reply);
 }
 
 void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply, VideoChatGround& ground) {

@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <charconv>
 
@@ -140,13 +142,8 @@ Result<> rejectInPlaceOutput(const fs::path& source, const fs::path& output) {
 
 // "titled" for "renders/titled.mp4", without what would mean something in a filter: agents may use the script again.
 std::string buildNameOf(const std::string& output) {
-  std::string name;
-  bool inGap = false;
-  for (char c : fs::path(output).stem().string()) {
-    bool isSafe = std::isalnum(static_cast<unsigned char>(c)) || c == '.' || c == '_' || c == '-';
-    if (isSafe || !inGap) name += isSafe ? c : '-';
-    inGap = !isSafe;
-  }
+  auto name = fs::path(output).stem().string();
+  RE2::GlobalReplace(&name, R"([^\w.-]+)", "-");
   return name.empty() || name == "-" ? "overlay" : name;
 }
 

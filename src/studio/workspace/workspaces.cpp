@@ -1,6 +1,7 @@
 #include "studio/workspace/workspaces.h"
 
 #include <fcntl.h>
+#include <re2/re2.h>
 #include <sys/stat.h>
 
 #include <tuple>
@@ -116,15 +117,11 @@ Result<> makeVideoWorkspaceRoot() {
 }
 
 std::string videoProjectSlug(std::string_view name, std::uint64_t projectID) {
-  std::string slug;
   // Two letters outside ASCII have a small one within.
-  auto plain = text::lower(text::replaceAll(text::replaceAll(text::trimmed(name), "\u0130", "i"), "\u212A", "k"));
-  for (char c : plain) {
-    bool isDash = c == ' ' || c == '-' || c == '_';
-    if (isDash && !slug.empty() && slug.back() != '-') slug += '-';
-    if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) slug += c;
+  auto slug = text::lower(text::replaceAll(text::replaceAll(std::string(name), "\u0130", "i"), "\u212A", "k"));
+  for (auto [from, to] : {std::pair("[^a-z0-9 _-]", ""), {"[ _-]+", "-"}, {"^-|-$", ""}}) {
+    RE2::GlobalReplace(&slug, from, to);
   }
-  if (slug.ends_with('-')) slug.pop_back();
   return fmt::format("{}-{}", slug.empty() ? "video" : slug.substr(0, 60), projectID);
 }
 
