@@ -65,10 +65,11 @@ Rows EmbeddingIndex::similar(const Context& context, const Account& account, con
     if (!wanted.isAwaited || !loaded.await(limited) || !server_->isWarm(*model)) return {};
   }
   if (isEmbedding_ && !wanted.isAwaited) return {};  // the server is busy, with one text after the other
-  auto vector = vectorOf(limited, *model, wanted.text);
+  auto address = server_->ensureRunning(limited, *model);
+  auto vector = address ? embed(limited, *address, *model, wanted.text) : fail(address.error());
   if (!vector) return {};
-  auto rows = vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, wanted.most,
-                               wanted.spaceID);
+  auto rows = vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), packVector(*vector),
+                               wanted.most, wanted.spaceID);
   return std::move(rows).value_or(Rows());
 }
 
@@ -87,7 +88,8 @@ void EmbeddingIndex::chooseModel(http::Request& request, http::ResponseWriter& r
   auto choice = http::readJSON<ModelChoice>(request);
   if (!choice) return http::writeError(reply, 400, "invalid JSON: " + choice.error().text());
   choice->model = text::trim(choice->model);
-  if (!canBeChosen(choice->model)) {
+  bool isInstalled = server_ && text::isOneOf(choice->model, server_->installedModels());
+  if (!isInstalled && !text::isOneOf(choice->model, {"", "disabled"})) {
     return http::writeError(reply, 400, "model not installed: " + choice->model);
   }
   auto saved = bridge_.configuration().update([&](Config& config) { config.embeddingModel = choice->model; });
@@ -110,11 +112,6 @@ Result<std::string> EmbeddingIndex::modelInUse() {
   return fail(notInUse, "no embedding model is installed");
 }
 
-bool EmbeddingIndex::canBeChosen(const std::string& model) {
-  if (model.empty() || model == "disabled") return true;
-  return server_ && text::isOneOf(model, server_->installedModels());
-}
-
 Result<> EmbeddingIndex::makeVectors(const Context& context) {
   auto model = TRY(modelInUse());
   isEmbedding_ = true;
@@ -127,12 +124,6 @@ Result<bool> EmbeddingIndex::warmUp(const Context& context) {
   TRY(server_->ensureRunning(context, model));
   TRY(vectors_.load(bridge_.database(), context, server_->editionOf(model)));
   return true;
-}
-
-Result<std::string> EmbeddingIndex::vectorOf(const Context& context, const std::string& model,
-                                             const std::string& text) {
-  auto address = TRY(server_->ensureRunning(context, model));
-  return packVector(TRY(embed(context, address, model, text)));
 }
 
 }  // namespace pelora::wiki
