@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
-#include "wiki/packed_vector.h"
 
 namespace pelora::wiki {
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "bridge/account.h"
@@ -10,6 +11,14 @@
 #include "wiki/embedding_server.h"
 
 namespace pelora::wiki {
+
+// A vector's direction in one byte for each dimension: a quarter of the room and of the time to read,
+// for a ranking that is practically the same.
+std::string packVector(const std::vector<float>& vector);
+
+// How near the directions of two packed vectors are: 1 when equal, 0 when unrelated or of different
+// models.
+float similarity(std::string_view a, std::string_view b);
 
 // The packed vectors of one model, in memory for as long as somebody searches: to read a hundred thousand takes
 // far longer than to compare them. Any thread may call.

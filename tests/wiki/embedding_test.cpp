@@ -1,7 +1,6 @@
 #include "fake_embedding_server.h"
 #include "fakes/call.h"
 #include "sample_documents.h"
-#include "wiki/packed_vector.h"
 #include "wiki/wiki.h"
 
 namespace pelora::wiki {
