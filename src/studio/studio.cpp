@@ -8,8 +8,10 @@
 #include "http/origins.h"
 #include "http/replies.h"
 #include "studio/toolchain/toolchain_routes.h"
+#include "studio/video_turn.h"
 #include "studio/workspace/media_routes.h"
 #include "studio/workspace/skill_files.h"
+#include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
 
@@ -46,12 +48,12 @@ Result<> check(const VideoStudioChatRequest& request) {
   return agents::checkSupportedCLI(request.cli);
 }
 
-void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply, VideoChatGround& ground) {
+void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply, Studio& studio) {
   auto project = videoProjectOf(request, reply);
   if (project == 0) return;
-  auto found = findVideoWorkspace(ground.bridge, project);
+  auto found = findVideoWorkspace(studio.bridge, project);
   if (!found) {
-    ground.bridge.logf("[video] workspace lookup for project {} failed: {}", project, found.error().text());
+    studio.bridge.logf("[video] workspace lookup for project {} failed: {}", project, found.error().text());
     return http::writeError(reply, 500, "workspace lookup failed");
   }
   if (!*found) return http::writeJSON(reply, 200, json::object("exists", false));
@@ -61,26 +63,26 @@ void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& re
                                manifest.subdirs, "freeBytes", files::freeDiskBytesAt(folder)));
 }
 
-void createWorkspace(http::Request& request, http::ResponseWriter& reply, VideoChatGround& ground) {
+void createWorkspace(http::Request& request, http::ResponseWriter& reply, Studio& studio) {
   auto wanted = http::readJSON<WorkspaceRequest>(request, 16 << 10);
   if (!wanted) return http::writeError(reply, 400, "bad JSON");
   if (wanted->projectID == 0) return http::writeError(reply, 400, "ProjectID is required");
-  auto ensured = ensureVideoWorkspace(ground.bridge, wanted->projectID, wanted->name);
+  auto ensured = ensureVideoWorkspace(studio.bridge, wanted->projectID, wanted->name);
   if (!ensured) {
-    ground.bridge.logf("[video] workspace create for project {} failed: {}", wanted->projectID, ensured.error().text());
+    studio.bridge.logf("[video] workspace create for project {} failed: {}", wanted->projectID, ensured.error().text());
     return http::writeError(reply, 500, ensured.error().text());
   }
   if (ensured->created) {
     orLog(fmt::format("[video] skill materialization for project {}", wanted->projectID),
-          materializeVideoSkills(request.context, ground.skills, ensured->folder));
+          materializeVideoSkills(request.context, studio.skills, ensured->folder));
   }
   http::writeJSON(reply, 200,
                   json::object("path", ensured->folder.string(), "created", ensured->created, "subdirs",
                                videoWorkspaceSubdirs, "freeBytes", files::freeDiskBytesAt(ensured->folder)));
 }
 
-void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, VideoChatGround& ground) {
-  auto& bridge = ground.bridge;
+void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, Studio& studio) {
+  auto& bridge = studio.bridge;
   auto wanted = http::readJSON<VideoStudioChatRequest>(request, 1 << 20);
   if (!wanted) return http::writeError(reply, 400, "bad JSON: " + wanted.error().text());
   wanted->cli = agents::normalizeCLI(wanted->cli);
@@ -93,7 +95,7 @@ void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, 
   auto context = bridge.context().child();
   auto generation =
       bridge.generations().add(session.account, id, "video:" + wanted->cli, [context] { context.cancel(); });
-  const VideoTurn turn{.ground = ground,
+  const VideoTurn turn{.studio = studio,
                        .context = context,
                        .generation = generation,
                        .workspace = std::move(*workspace),
@@ -110,11 +112,11 @@ void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, 
       bridge, request.context, *generation, [turn] { runVideoTurn(turn); }, reply);
 }
 
-void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply, VideoChatGround& ground) {
-  auto& bridge = ground.bridge;
+void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply, Studio& studio) {
+  auto& bridge = studio.bridge;
   auto id = text::trimmed(request.parameter("conversationId"));
   auto generation = bridge.generations().get(accountOf(*bridge.config()), id);
-  chat::attach(request.context, generation, reply, [&] { return ground.broker.pendingFor(id); });
+  chat::attach(request.context, generation, reply, [&] { return studio.broker.pendingFor(id); });
 }
 
 }  // namespace
@@ -122,10 +124,9 @@ void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply
 Room Studio::room(const std::function<void(const Context& context)>& awaitSearchPath) {
   Room room;
   const http::Askers pages{http::desktopSetupOriginAllowed};
-  auto& bridge = ground_.bridge;
-  auto whileItRuns = [&](auto handle) { return http::until(bridge.shutdownRequested(), http::with(handle, ground_)); };
-  room.answer("GET", "/video-studio/workspace", http::with(handleVideoStudioWorkspace, ground_), pages);
-  room.answer("POST", "/video-studio/workspace", http::with(createWorkspace, ground_), pages);
+  auto whileItRuns = [&](auto handle) { return http::until(bridge.shutdownRequested(), http::with(handle, *this)); };
+  room.answer("GET", "/video-studio/workspace", http::with(handleVideoStudioWorkspace, *this), pages);
+  room.answer("POST", "/video-studio/workspace", http::with(createWorkspace, *this), pages);
   room.answer("POST", "/video-studio/chat", whileItRuns(handleVideoStudioChat), pages);
   room.answer("GET", "/video-studio/attach", whileItRuns(handleVideoStudioAttach), pages);
   room.answer("POST", "/video-studio/stop", http::with(chat::handleChatStop, bridge), pages);

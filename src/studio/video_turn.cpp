@@ -72,7 +72,7 @@ void follow(const runtime::EventEnvelope& event, std::set<std::string>& running,
 
 Result<runtime::Admission> admit(const VideoTurn& turn, const runtime::ProviderInstance& instance) {
   const auto id = std::to_string(turn.conversationID);
-  return turn.ground.store.admit(
+  return turn.studio.store.admit(
       turn.session.account,
       {.clientRequestID = "video-conversation-" + id,
        .transitionClientRequestID = newUUID(),  // the user may take another agent at any time
@@ -93,7 +93,7 @@ Result<> askAgent(const VideoTurn& turn, agents::TurnWatch& watch, const std::st
     return fail(agents::notBegun, "sign in to Pelora before starting a video session");
   }
   auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", turn.cli),
-                         turn.ground.providers.resolve(turn.context, agents::providerInstanceOf(turn.cli)));
+                         turn.studio.providers.resolve(turn.context, agents::providerInstanceOf(turn.cli)));
   if (!provider.instance.ready()) {
     return fail(agents::notBegun, "{} can't start: {}", agents::factsOf(turn.cli).product,
                 provider.instance.health.message);
@@ -110,8 +110,8 @@ Result<> askAgent(const VideoTurn& turn, agents::TurnWatch& watch, const std::st
                         .runtimeSegmentID = at.segmentID,
                         .cliModel = turn.model,
                         .account = account};
-  auto earlier = agents::conversationBefore(turn.ground.store, run);
-  agents::bindCodeAgentRuntime(turn.ground.bridge, turn.ground.store, *turn.generation, run,
+  auto earlier = agents::conversationBefore(turn.studio.store, run);
+  agents::bindCodeAgentRuntime(turn.studio.bridge, turn.studio.store, *turn.generation, run,
                                {agents::runEvent("message.completed", {.text = turn.input, .role = "user"})});
 
   agents::RunInputs inputs{.access = {.cli = turn.cli, .reasoningEffort = turn.reasoningEffort},
@@ -143,12 +143,12 @@ Result<> askAgent(const VideoTurn& turn, agents::TurnWatch& watch, const std::st
                         .place = "video workspace",
                         .thread = "video session",
                         .runtime = "video runtime"};
-  return turn.ground.adapterDriver.run(turn.context, task);
+  return turn.studio.adapterDriver.run(turn.context, task);
 }
 
 // What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
 Result<> refreshKnowledge(const VideoTurn& turn) {
-  auto& bridge = turn.ground.bridge;
+  auto& bridge = turn.studio.bridge;
   const auto& workspace = turn.workspace;
   const auto project = turn.projectID;
   if (accountOf(*bridge.config()) != turn.session.account) return {};  // somebody else has signed in
@@ -163,7 +163,7 @@ Result<> refreshKnowledge(const VideoTurn& turn) {
       orLog(about, done);
     }));
   };
-  renew("skill", [&](auto& context) { return materializeVideoSkills(context, turn.ground.skills, workspace); });
+  renew("skill", [&](auto& context) { return materializeVideoSkills(context, turn.studio.skills, workspace); });
   renew("script", [&](auto& context) { return materializeVideoScript(bridge, context, workspace, project); });
   renew("brand", [&](auto& context) { return materializeVideoBrand(bridge, context, workspace, project); });
   renew("preferences", [&](auto& context) { return materializeVideoPreferences(bridge, context, workspace); });
@@ -180,7 +180,7 @@ bool showFailure(const VideoTurn& turn, const Result<>& done, bool stalled) {
     if (done.error().is(agents::notBegun)) message = reason;  // trying again doesn't help
   }
   if (message.empty()) return false;
-  if (!done) turn.ground.bridge.logf("[video] chat turn ended with no usable output: {}", reason);
+  if (!done) turn.studio.bridge.logf("[video] chat turn ended with no usable output: {}", reason);
   turn.generation->record(agents::chatErrorFrameDetailed(message, "runtime", "", reason));
   return true;
 }
@@ -201,7 +201,7 @@ Result<> work(const VideoTurn& turn, agents::TurnWatch& watch) {
   }
   auto asked = askAgent(turn, watch, instructions);
   removeUnfinishedImports(workspace);  // its tools have ended with it
-  agents::removeLeftTurnFolders(*turn.ground.bridge.config());
+  agents::removeLeftTurnFolders(*turn.studio.bridge.config());
   if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
   return asked;
 }
@@ -209,18 +209,18 @@ Result<> work(const VideoTurn& turn, agents::TurnWatch& watch) {
 }  // namespace
 
 void runVideoTurn(const VideoTurn& turn) {
-  auto& bridge = turn.ground.bridge;
+  auto& bridge = turn.studio.bridge;
   const auto& account = turn.session.account;
   auto start = Clock::now();
   const auto id = std::to_string(turn.conversationID);
   auto about = fmt::format("conversation={} project={} cli={}", text::quote(id), turn.projectID, text::quote(turn.cli));
   bridge.diagf("video_chat_start {} model={}", about, text::quote(turn.model));
 
-  chat::AnswerUnderway answer(turn.ground.answers, {account, id, "video:" + turn.cli}, *turn.generation);
+  chat::AnswerUnderway answer(turn.studio.answers, {account, id, "video:" + turn.cli}, *turn.generation);
   std::optional<agents::TurnWatch> watch(
-      std::in_place, turn.context, *turn.generation, turn.cli, [&] { return turn.ground.broker.isAsking(id); },
-      turn.ground.times);
-  auto held = turn.ground.conversations.take(turn.context, {account, turn.conversationID});
+      std::in_place, turn.context, *turn.generation, turn.cli, [&] { return turn.studio.broker.isAsking(id); },
+      turn.studio.times);
+  auto held = turn.studio.conversations.take(turn.context, {account, turn.conversationID});
   auto done = held ? work(turn, *watch) : fail(held.error());
   bool stalled = watch->stalled();
   watch.reset();  // it must not add to a finished answer

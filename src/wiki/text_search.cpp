@@ -69,7 +69,7 @@ class TextSearch {
     bool goesOn = last != keywords.end() && (wanted.isTyped || last->hits == 0);
 
     if (TRY(isInTitles(all))) {
-      TRY(addTitles(wanted.title, all, Form::whole));
+      TRY(add(titles, wanted.title, rankingBy(all, Form::whole), size()));
       TRY(addTitles(all, Form::whole));
     }
     if (keywords.size() < all.size()) TRY(addTitles(keywords, Form::whole));
@@ -200,12 +200,8 @@ class TextSearch {
     return !TRY(find(titles, join(words, " AND ", Form::whole), first_, last_)).empty();
   }
 
-  Result<> addTitles(const std::string& match, std::span<const Word> words, Form form) {
-    return add(titles, match, rankingBy(words, form), size());
-  }
-
   Result<> addTitles(std::span<const Word> words, Form form) {
-    return addTitles(join(words, " AND ", form), words, form);
+    return add(titles, join(words, " AND ", form), rankingBy(words, form), size());
   }
 
   // Of the rarest ones.

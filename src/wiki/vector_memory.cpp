@@ -115,7 +115,7 @@ Result<std::vector<std::int64_t>> VectorMemory::nearest(Database& database, cons
   std::vector<std::pair<float, std::int64_t>> found;
   {
     std::lock_guard lock(mutex_);
-    TRY(load(lock, database, context, model));
+    TRY(load(database, context, model));
     for (const auto& [row, known] : entries_) found.emplace_back(similarity(vector, known), row);
   }
   leaveOutChance(found);
@@ -127,11 +127,6 @@ Result<std::vector<std::int64_t>> VectorMemory::nearest(Database& database, cons
 
 Result<> VectorMemory::load(Database& database, const Context& context, const std::string& model) {
   std::lock_guard lock(mutex_);
-  return load(lock, database, context, model);
-}
-
-Result<> VectorMemory::load(const std::lock_guard<std::mutex>&, Database& database, const Context& context,
-                            const std::string& model) {
   lastUse_ = Clock::now();
   if (model_ == model && file_ == database.file()) return {};
   model_.clear();

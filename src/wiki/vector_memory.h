@@ -46,10 +46,8 @@ class VectorMemory {
     std::int64_t row = 0;
     std::string vector;
   };
-  Result<> load(const std::lock_guard<std::mutex>& lock, Database& database, const Context& context,
-                const std::string& model);
 
-  std::mutex mutex_;
+  std::recursive_mutex mutex_;
   std::string model_;           // empty: nothing is loaded
   ino_t file_ = 0;              // of the database from which it was; see Database::file()
   std::vector<Entry> entries_;  // by row
