@@ -20,9 +20,9 @@
 #include "large_wiki.h"
 #include "models/model_download.h"
 #include "models/transcription_session.h"
-#include "wiki/packed_vector.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
+#include "wiki/vector_memory.h"
 
 namespace pelora::bench {
 namespace {

@@ -25,8 +25,7 @@ void check(const auto& result) {
 
 struct Project {
   fakes::Machine machine;
-  studio::VideoWorkspaces workspaces{*machine.bridge};
-  const fs::path folder = workspaces.ensureVideoWorkspace(1, "a").value().folder;
+  const fs::path folder = studio::ensureVideoWorkspace(*machine.bridge, 1, "a").value().folder;
 };
 
 void measureRates(std::string_view what, auto bare, auto work) {
@@ -76,7 +75,7 @@ void measureList() {
   Project project;
   for (int i = 0; i < 10'000; ++i) std::ofstream(project.folder / "media" / fmt::format("{}.mp4", i));
   Room room;
-  studio::addMediaRoutes(room, project.workspaces);
+  studio::addMediaRoutes(room, *project.machine.bridge);
   auto list = [&] {
     auto reply = fakes::call(room, "GET", "/video-studio/files?projectId=1&dir=media", {},
                              {{"Origin", "http://localhost:3001"}});
@@ -93,8 +92,7 @@ void measureRender() {
   models::Models models(*project.machine.bridge);
   chat::Skills skills(*project.machine.bridge);
   wiki::Wiki wiki(*project.machine.bridge, {});
-  studio::VideoSession session{
-      *project.machine.bridge, models, skills, wiki, studio::VideoWorkspaces(*project.machine.bridge), 1};
+  studio::VideoSession session{*project.machine.bridge, models, skills, wiki, 1};
   auto ffmpeg = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-v", "error", "-y"});
     check(run(Context(), {.program = "ffmpeg", .arguments = arguments, .folder = project.folder}).succeeded());

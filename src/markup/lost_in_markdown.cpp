@@ -158,30 +158,20 @@ class Inventory {
 
 constexpr std::pair<std::string_view, std::string_view> names[] = {
     {"backgroundColor", "highlighted text"},
-    {"blockquote", "quote"},
     {"bold", "bold text"},
-    {"bulletList", "list"},
     {"code", "piece of code"},
     {"color", "coloured text"},
     {"colspan", "merged cell"},
     {"colwidth", "cell width"},
     {"highlight", "highlighted text"},
-    {"horizontalRule", "rule"},
     {"italic", "slanted text"},
-    {"listItem", "list item"},
-    {"orderedList", "numbered list"},
     {"rowspan", "merged cell"},
     {"strike", "struck text"},
-    {"subscript", "lowered text"},
-    {"superscript", "raised text"},
-    {"tableHeader", "header cell"},
-    {"taskItem", "check mark"},
-    {"taskList", "check list"},
     {"textAlign", "alignment"},
     {"underline", "underlined text"},
 };
 
-// What people call a type of node, a mark or an attribute.
+// What people call a type of node, a mark or an attribute: "task list" for "taskList".
 std::string nameOf(std::string_view thing) {
   thing.remove_prefix(thing.rfind('.') + 1);
   for (const auto& [known, name] : names) {

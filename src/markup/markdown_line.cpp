@@ -129,14 +129,10 @@ class LineWriter {
   enum class Level { link, bold, italic, strike, text };
 
   static std::string valueAt(const Marks& marks, Level level) {
-    switch (level) {
-      case Level::link: return marks.link;
-      case Level::bold: return marks.bold ? "**" : "";
-      case Level::italic: return marks.italic ? "*" : "";
-      case Level::strike: return marks.strike ? "~~" : "";
-      case Level::text: return "";
-    }
-    return "";
+    if (level == Level::link) return marks.link;
+    if (level == Level::bold) return marks.bold ? "**" : "";
+    if (level == Level::italic) return marks.italic ? "*" : "";
+    return marks.strike ? "~~" : "";
   }
 
   // An address that is its own text needs no more than "<>". Marks right behind would be taken for a part of a bare

@@ -1,31 +1,33 @@
 #pragma once
 
+#include "agents/access/broker.h"
+#include "agents/chat/turn_watch.h"
+#include "agents/turns/adapter_driver.h"
+#include "base/keyed_locks.h"
 #include "bridge/room.h"
-#include "studio/video_turn.h"
-#include "studio/workspace/workspaces.h"
+#include "chat/answers.h"
+#include "chat/skills.h"
+#include "runtime/store.h"
 
 namespace pelora::studio {
 
 // The service's video studio on this machine: project folders, media, tools, and the chats in which the user's agent
 // edits. Any thread may call.
-class Studio {
- public:
-  Studio(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, agents::Broker& broker,
-         agents::AdapterDriver& adapterDriver, chat::Answers& answers, chat::Skills& skills,
-         agents::WatchTimes times = {})
-      : ground_{bridge, store, providers, broker, adapterDriver, answers, skills, times}, workspaces_(bridge) {}
-
+struct Studio {
   // `awaitSearchPath` as for addToolchainRoutes().
   Room room(const std::function<void(const Context& context)>& awaitSearchPath = {});
 
- private:
-  void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply);
-  void createWorkspace(http::Request& request, http::ResponseWriter& reply);
-  void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply);
-  void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply);
+  Bridge& bridge;
+  runtime::Store& store;
+  runtime::Adapters& providers;
+  agents::Broker& broker;
+  agents::AdapterDriver& adapterDriver;
+  chat::Answers& answers;
+  chat::Skills& skills;
+  const agents::WatchTimes times = {};
 
-  VideoChatGround ground_;
-  VideoWorkspaces workspaces_;
+  // A message takes back the answer to the last one, which may still be at work.
+  KeyedLocks<std::pair<Account, std::uint64_t>> conversations = {};
 };
 
 }  // namespace pelora::studio

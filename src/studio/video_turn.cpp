@@ -60,162 +60,77 @@ constexpr std::string_view videoStudioInstructions =
     "them alone. When the user misses films or changes that such a copy may hold, name this folder, and say that "
     "Pelora goes on in the copy once the user has taken project.json out of this one.";
 
-// Knows whether a tool is at work, from what an agent tells: a transcription takes hours in which nothing else comes.
-class ToolsAtWork {
- public:
-  explicit ToolsAtWork(agents::TurnWatch& watch) : watch_(watch) {}
-
-  void onEvent(const runtime::EventEnvelope& event) {
-    watch_.progress();
-    bool speaks = event.kind.starts_with("message.") || event.kind == "reasoning.summary";
-    if (speaks) running_.clear();  // what still runs does so in the background
-    if (speaks) watch_.setBusy(false);
-    if (!event.kind.starts_with("tool.") || !event.data.tool) return;
-    const auto& id = event.data.tool->callID;
-    if (event.kind == "tool.started") {
-      running_.insert(id);
-    } else if (event.kind == "tool.completed" || event.kind == "tool.failed") {
-      running_.erase(id);
-    }
-    watch_.setBusy(!running_.empty());
-  }
-
- private:
-  agents::TurnWatch& watch_;
-  std::set<std::string> running_;
-};
-
-}  // namespace
-
-void VideoTurn::run() {
-  auto& bridge = ground_.bridge;
-  const auto& account = order_.session.account;
-  auto start = Clock::now();
-  const auto id = std::to_string(order_.conversationID);
-  auto about =
-      fmt::format("conversation={} project={} cli={}", text::quote(id), order_.projectID, text::quote(order_.cli));
-  bridge.diagf("video_chat_start {} model={}", about, text::quote(order_.model));
-
-  chat::AnswerUnderway answer(ground_.answers, {account, id, "video:" + order_.cli}, *generation_);
-  std::optional<agents::TurnWatch> watch(
-      std::in_place, context_, *generation_, order_.cli, [&] { return ground_.broker.isAsking(id); }, ground_.times);
-  auto held = ground_.conversations.take(context_, {account, order_.conversationID});
-  auto done = held ? work(*watch) : fail(held.error());
-  bool stalled = watch->stalled();
-  watch.reset();  // it must not add to a finished answer
-  bool hasFailed = showFailure(done, stalled);
-  answer.end(Context(), done ? std::nullopt : std::optional(done.error()));
-
-  auto result = agents::chatRunResult(context_, stalled, hasFailed);
-  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-  bridge.diagf("video_chat_finish {} result={} output_bytes={} elapsed_ms={}", about, text::quote(result),
-               generation_->contentString().size(), elapsed);
+// Tells the watch whether a tool is at work: a transcription takes hours in which the agent says nothing else.
+void follow(const runtime::EventEnvelope& event, std::set<std::string>& running, agents::TurnWatch& watch) {
+  const auto& [kind, tool] = std::tie(event.kind, event.data.tool);
+  if (kind.starts_with("message.") || kind == "reasoning.summary") running.clear();  // the others are in the background
+  if (tool && kind == "tool.started") running.insert(tool->callID);
+  if (tool && text::isOneOf(kind, {"tool.completed", "tool.failed"})) running.erase(tool->callID);
+  watch.progress();
+  watch.setBusy(!running.empty());
 }
 
-// Brings the workspace in order before the agent and after it.
-Result<> VideoTurn::work(agents::TurnWatch& watch) const {
-  const auto& workspace = order_.workspace;
-  removeUnfinishedImports(workspace);
-  linkVideoImportSources(context_, {}, workspace);  // the disks may have other names today
-  auto manifest = readVideoProjectManifest(workspace);
-  std::string instructions(videoStudioInstructions);
-  if (auto renewed = refreshKnowledge(); !renewed) {
-    instructions += fmt::format(
-        " Not all copies from Pelora could be renewed: {}. Those that are there may be old; take no other file for "
-        "them. "
-        "Where one of the user's own is in the way, tell them that the copy comes once that has another name.",
-        renewed.error().text());
-  }
-  auto asked = askAgent(watch, instructions);
-  removeUnfinishedImports(workspace);  // its tools have ended with it
-  agents::removeLeftTurnFolders(*ground_.bridge.config());
-  if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
-  return asked;
+Result<runtime::Admission> admit(const VideoTurn& turn, const runtime::ProviderInstance& instance) {
+  const auto id = std::to_string(turn.conversationID);
+  return turn.studio.store.admit(
+      turn.session.account,
+      {.clientRequestID = "video-conversation-" + id,
+       .transitionClientRequestID = newUUID(),  // the user may take another agent at any time
+       .logicalConversationID = "video:" + id,
+       .feature = "video",
+       .surface = "video",
+       .providerInstanceID = instance.id,
+       .permissionPosture = "auto",
+       .toolProfile = "chat:video",
+       .resourceType = "video-project",
+       .resourceRef = std::to_string(turn.projectID)},
+      instance);
 }
 
-// Tells the user why there is no answer, or only a part of one. False when there is nothing to tell.
-bool VideoTurn::showFailure(const Result<>& done, bool stalled) const {
-  auto reason = done ? "" : done.error().text();
-  auto message = agents::chatRunOutcome(context_, stalled, generation_->contentString());
-  if (!done && !context_.ended()) {
-    if (message.empty()) message = agents::brokenOff;
-    if (done.error().is(agents::notBegun)) message = reason;  // trying again doesn't help
-  }
-  if (message.empty()) return false;
-  if (!done) ground_.bridge.logf("[video] chat turn ended with no usable output: {}", reason);
-  generation_->record(agents::chatErrorFrameDetailed(message, "runtime", "", reason));
-  return true;
-}
-
-// What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
-Result<> VideoTurn::refreshKnowledge() const {
-  auto& bridge = ground_.bridge;
-  const auto& workspace = order_.workspace;
-  const auto project = order_.projectID;
-  if (accountOf(*bridge.config()) != order_.session.account) return {};  // somebody else has signed in
-  std::vector<Result<>> renewed(4);
-  auto next = renewed.begin();
-  Tasks copies(context_.within(10s));  // side by side: nobody wants to wait for a service that hangs
-  auto renew = [&](std::string_view what, auto materialize) {
-    auto about = fmt::format("[video] {} materialization for project {}", what, project);
-    orLog(about, copies.start("video files", [=, this, &done = *next++](const Context& context) {
-      SignedInAs asker(order_.session);
-      done = materialize(context);
-      orLog(about, done);
-    }));
-  };
-  renew("skill", [&](auto& context) { return materializeVideoSkills(context, ground_.skills, workspace); });
-  renew("script", [&](auto& context) { return materializeVideoScript(bridge, context, workspace, project); });
-  renew("brand", [&](auto& context) { return materializeVideoBrand(bridge, context, workspace, project); });
-  renew("preferences", [&](auto& context) { return materializeVideoPreferences(bridge, context, workspace); });
-  (void)copies.finish(Context());  // each ends with the context
-  return allOf(renewed);
-}
-
-Result<> VideoTurn::askAgent(agents::TurnWatch& watch, const std::string& instructions) const {
-  const auto& account = order_.session.account;
+Result<> askAgent(const VideoTurn& turn, agents::TurnWatch& watch, const std::string& instructions) {
+  const auto& account = turn.session.account;
   if (account.tenantID == 0 || account.userID == 0) {
     return fail(agents::notBegun, "sign in to Pelora before starting a video session");
   }
-  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", order_.cli),
-                         ground_.providers.resolve(context_, agents::providerInstanceOf(order_.cli)));
+  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", turn.cli),
+                         turn.studio.providers.resolve(turn.context, agents::providerInstanceOf(turn.cli)));
   if (!provider.instance.ready()) {
-    return fail(agents::notBegun, "{} can't start: {}", agents::factsOf(order_.cli).product,
+    return fail(agents::notBegun, "{} can't start: {}", agents::factsOf(turn.cli).product,
                 provider.instance.health.message);
   }
-  auto at = TRY_IN("admit the video runtime session", admit(provider.instance));
+  auto at = TRY_IN("admit the video runtime session", admit(turn, provider.instance));
 
-  const auto id = std::to_string(order_.conversationID);
+  const auto id = std::to_string(turn.conversationID);
   agents::RunRecord run{.id = id,  // under which the user sees what it asks
-                        .workspace = order_.workspace,
-                        .cli = order_.cli,
+                        .workspace = turn.workspace,
+                        .cli = turn.cli,
                         .location = "checkout",
-                        .conversationID = order_.conversationID,
+                        .conversationID = turn.conversationID,
                         .runtimeSessionID = at.sessionID,
                         .runtimeSegmentID = at.segmentID,
-                        .cliModel = order_.model,
+                        .cliModel = turn.model,
                         .account = account};
-  auto earlier = agents::conversationBefore(ground_.store, run);
-  agents::bindCodeAgentRuntime(ground_.bridge, ground_.store, *generation_, run,
-                               {agents::runEvent("message.completed", {.text = order_.input, .role = "user"})});
+  auto earlier = agents::conversationBefore(turn.studio.store, run);
+  agents::bindCodeAgentRuntime(turn.studio.bridge, turn.studio.store, *turn.generation, run,
+                               {agents::runEvent("message.completed", {.text = turn.input, .role = "user"})});
 
-  agents::RunInputs inputs{.access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort},
+  agents::RunInputs inputs{.access = {.cli = turn.cli, .reasoningEffort = turn.reasoningEffort},
                            .earlier = std::move(earlier)};
-  const auto script = foreignAlignScript(order_.workspace);
+  const auto script = foreignAlignScript(turn.workspace);
   if (!script.empty()) inputs.neverUnasked = {"mcp__pelora__video_transcribe"};  // it would run that script
-  ToolsAtWork tools(watch);
+  std::set<std::string> running;                                                 // tools
   agents::TurnTask task{.run = std::move(run),
                         .inputs = std::make_shared<agents::RunInputs>(std::move(inputs)),
                         .credentials = std::make_shared<agents::RunCredentials>(),
-                        .folder = order_.workspace,
-                        .prompt = order_.input,
-                        .generation = generation_,
+                        .folder = turn.workspace,
+                        .prompt = turn.input,
+                        .generation = turn.generation,
                         .shape =
                             [&](runtime::ExecutionRequest& request) {
-                              request.requestID = fmt::format("video-{}-{}", order_.projectID, request.requestID);
+                              request.requestID = fmt::format("video-{}-{}", turn.projectID, request.requestID);
                               request.logicalConversationID = "video:" + id;
                               request.resourceType = "video-project";
-                              request.resourceRef = std::to_string(order_.projectID);
+                              request.resourceRef = std::to_string(turn.projectID);
                               request.instructions = instructions;
                               request.toolProfileID = "chat:video";
                               request.runID.clear();  // the chat shows the agent's own questions
@@ -224,27 +139,98 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch, const std::string& instru
                               request.askedTools.push_back("video_transcribe");
                               request.toolVariables[allowedScriptVariable] = script;
                             },
-                        .onEvent = [&](const runtime::EventEnvelope& event) { tools.onEvent(event); },
+                        .onEvent = [&](const runtime::EventEnvelope& event) { follow(event, running, watch); },
                         .place = "video workspace",
                         .thread = "video session",
                         .runtime = "video runtime"};
-  return ground_.adapterDriver.run(context_, task);
+  return turn.studio.adapterDriver.run(turn.context, task);
 }
 
-Result<runtime::Admission> VideoTurn::admit(const runtime::ProviderInstance& instance) const {
-  const auto id = std::to_string(order_.conversationID);
-  return ground_.store.admit(order_.session.account,
-                             {.clientRequestID = "video-conversation-" + id,
-                              .transitionClientRequestID = newUUID(),  // the user may take another agent at any time
-                              .logicalConversationID = "video:" + id,
-                              .feature = "video",
-                              .surface = "video",
-                              .providerInstanceID = instance.id,
-                              .permissionPosture = "auto",
-                              .toolProfile = "chat:video",
-                              .resourceType = "video-project",
-                              .resourceRef = std::to_string(order_.projectID)},
-                             instance);
+// What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
+Result<> refreshKnowledge(const VideoTurn& turn) {
+  auto& bridge = turn.studio.bridge;
+  const auto& workspace = turn.workspace;
+  const auto project = turn.projectID;
+  if (accountOf(*bridge.config()) != turn.session.account) return {};  // somebody else has signed in
+  std::vector<Result<>> renewed(4);
+  auto next = renewed.begin();
+  Tasks copies(turn.context.within(10s));  // side by side: nobody wants to wait for a service that hangs
+  auto renew = [&](std::string_view what, auto materialize) {
+    auto about = fmt::format("[video] {} materialization for project {}", what, project);
+    orLog(about, copies.start("video files", [=, &turn, &done = *next++](const Context& context) {
+      SignedInAs asker(turn.session);
+      done = materialize(context);
+      orLog(about, done);
+    }));
+  };
+  renew("skill", [&](auto& context) { return materializeVideoSkills(context, turn.studio.skills, workspace); });
+  renew("script", [&](auto& context) { return materializeVideoScript(bridge, context, workspace, project); });
+  renew("brand", [&](auto& context) { return materializeVideoBrand(bridge, context, workspace, project); });
+  renew("preferences", [&](auto& context) { return materializeVideoPreferences(bridge, context, workspace); });
+  (void)copies.finish(Context());  // each ends with the context
+  return allOf(renewed);
+}
+
+// Tells the user why there is no answer, or only a part of one. False when there is nothing to tell.
+bool showFailure(const VideoTurn& turn, const Result<>& done, bool stalled) {
+  auto reason = done ? "" : done.error().text();
+  auto message = agents::chatRunOutcome(turn.context, stalled, turn.generation->contentString());
+  if (!done && !turn.context.ended()) {
+    if (message.empty()) message = agents::brokenOff;
+    if (done.error().is(agents::notBegun)) message = reason;  // trying again doesn't help
+  }
+  if (message.empty()) return false;
+  if (!done) turn.studio.bridge.logf("[video] chat turn ended with no usable output: {}", reason);
+  turn.generation->record(agents::chatErrorFrameDetailed(message, "runtime", "", reason));
+  return true;
+}
+
+// Brings the workspace in order before the agent and after it.
+Result<> work(const VideoTurn& turn, agents::TurnWatch& watch) {
+  const auto& workspace = turn.workspace;
+  removeUnfinishedImports(workspace);
+  linkVideoImportSources(turn.context, {}, workspace);  // the disks may have other names today
+  auto manifest = readVideoProjectManifest(workspace);
+  std::string instructions(videoStudioInstructions);
+  if (auto renewed = refreshKnowledge(turn); !renewed) {
+    instructions += fmt::format(
+        " Not all copies from Pelora could be renewed: {}. Those that are there may be old; take no other file for "
+        "them. "
+        "Where one of the user's own is in the way, tell them that the copy comes once that has another name.",
+        renewed.error().text());
+  }
+  auto asked = askAgent(turn, watch, instructions);
+  removeUnfinishedImports(workspace);  // its tools have ended with it
+  agents::removeLeftTurnFolders(*turn.studio.bridge.config());
+  if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
+  return asked;
+}
+
+}  // namespace
+
+void runVideoTurn(const VideoTurn& turn) {
+  auto& bridge = turn.studio.bridge;
+  const auto& account = turn.session.account;
+  auto start = Clock::now();
+  const auto id = std::to_string(turn.conversationID);
+  auto about = fmt::format("conversation={} project={} cli={}", text::quote(id), turn.projectID, text::quote(turn.cli));
+  bridge.diagf("video_chat_start {} model={}", about, text::quote(turn.model));
+
+  chat::AnswerUnderway answer(turn.studio.answers, {account, id, "video:" + turn.cli}, *turn.generation);
+  std::optional<agents::TurnWatch> watch(
+      std::in_place, turn.context, *turn.generation, turn.cli, [&] { return turn.studio.broker.isAsking(id); },
+      turn.studio.times);
+  auto held = turn.studio.conversations.take(turn.context, {account, turn.conversationID});
+  auto done = held ? work(turn, *watch) : fail(held.error());
+  bool stalled = watch->stalled();
+  watch.reset();  // it must not add to a finished answer
+  bool hasFailed = showFailure(turn, done, stalled);
+  answer.end(Context(), done ? std::nullopt : std::optional(done.error()));
+
+  auto result = agents::chatRunResult(turn.context, stalled, hasFailed);
+  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  bridge.diagf("video_chat_finish {} result={} output_bytes={} elapsed_ms={}", about, text::quote(result),
+               turn.generation->contentString().size(), elapsed);
 }
 
 }  // namespace pelora::studio

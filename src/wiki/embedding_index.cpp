@@ -3,8 +3,6 @@
 #include "base/text.h"
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
-#include "wiki/embedding_refresh.h"
-#include "wiki/packed_vector.h"
 
 namespace pelora::wiki {
 
@@ -66,10 +64,11 @@ Rows EmbeddingIndex::similar(const Context& context, const Account& account, con
     if (!wanted.isAwaited || !loaded.await(limited) || !server_->isWarm(*model)) return {};
   }
   if (isEmbedding_ && !wanted.isAwaited) return {};  // the server is busy, with one text after the other
-  auto vector = vectorOf(limited, *model, wanted.text);
+  auto address = server_->ensureRunning(limited, *model);
+  auto vector = address ? embed(limited, *address, *model, wanted.text) : fail(address.error());
   if (!vector) return {};
-  auto rows = vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, wanted.most,
-                               wanted.spaceID);
+  auto rows = vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), packVector(*vector),
+                               wanted.most, wanted.spaceID);
   return std::move(rows).value_or(Rows());
 }
 
@@ -88,7 +87,8 @@ void EmbeddingIndex::chooseModel(http::Request& request, http::ResponseWriter& r
   auto choice = http::readJSON<ModelChoice>(request);
   if (!choice) return http::writeError(reply, 400, "invalid JSON: " + choice.error().text());
   choice->model = text::trim(choice->model);
-  if (!canBeChosen(choice->model)) {
+  bool isInstalled = server_ && text::isOneOf(choice->model, server_->installedModels());
+  if (!isInstalled && !text::isOneOf(choice->model, {"", "disabled"})) {
     return http::writeError(reply, 400, "model not installed: " + choice->model);
   }
   auto saved = bridge_.configuration().update([&](Config& config) { config.embeddingModel = choice->model; });
@@ -111,16 +111,11 @@ Result<std::string> EmbeddingIndex::modelInUse() {
   return fail(notInUse, "no embedding model is installed");
 }
 
-bool EmbeddingIndex::canBeChosen(const std::string& model) {
-  if (model.empty() || model == "disabled") return true;
-  return server_ && text::isOneOf(model, server_->installedModels());
-}
-
 Result<> EmbeddingIndex::makeVectors(const Context& context) {
   auto model = TRY(modelInUse());
   isEmbedding_ = true;
   std::shared_ptr<void> end(nullptr, [this](void*) { isEmbedding_ = false; });
-  return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
+  return vectors_.refresh(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model);
 }
 
 Result<bool> EmbeddingIndex::warmUp(const Context& context) {
@@ -128,12 +123,6 @@ Result<bool> EmbeddingIndex::warmUp(const Context& context) {
   TRY(server_->ensureRunning(context, model));
   TRY(vectors_.load(bridge_.database(), context, server_->editionOf(model)));
   return true;
-}
-
-Result<std::string> EmbeddingIndex::vectorOf(const Context& context, const std::string& model,
-                                             const std::string& text) {
-  auto address = TRY(server_->ensureRunning(context, model));
-  return packVector(TRY(embed(context, address, model, text)));
 }
 
 }  // namespace pelora::wiki

@@ -56,10 +56,8 @@ class EmbeddingIndex {
 
  private:
   Result<std::string> modelInUse();
-  bool canBeChosen(const std::string& model);
   Result<> makeVectors(const Context& context);
   Result<bool> warmUp(const Context& context);
-  Result<std::string> vectorOf(const Context& context, const std::string& model, const std::string& text);
 
   Bridge& bridge_;
   EmbeddingServer* const server_;

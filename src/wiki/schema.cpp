@@ -91,17 +91,6 @@ constexpr std::string_view tables[] = {
     R"(CREATE TABLE spaces (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, id INTEGER NOT NULL,
          name TEXT NOT NULL, slug TEXT NOT NULL, PRIMARY KEY (service, tenant_id, user_id, id)))",
-
-    // What the cloud configures, as received.
-    R"(CREATE TABLE system_prompt_cache (
-         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
-         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
-    R"(CREATE TABLE permission_ruleset_cache (
-         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
-         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
-    R"(CREATE TABLE synced_tools_cache (
-         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
-         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
 };
 
 // People know pages by their titles. These have an index of their own, in which the words of all texts don't stand in
@@ -129,6 +118,13 @@ Database::Step firstCopies() {
   Database::Step statements = {"DROP VIEW IF EXISTS whole_titles"};
   for (auto table : copiedTables) statements.push_back(fmt::format("DROP TABLE IF EXISTS {}", table));
   statements.insert(statements.end(), std::begin(tables), std::end(tables));
+  // What the cloud configures, as received.
+  for (auto table : {"system_prompt_cache", "permission_ruleset_cache", "synced_tools_cache"}) {
+    statements.push_back(fmt::format(R"(CREATE TABLE {} (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
+         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
+                                     table));
+  }
   for (auto& statement : titleIndex()) statements.push_back(std::move(statement));
   return statements;
 }

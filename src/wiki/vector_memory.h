@@ -3,12 +3,22 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "bridge/account.h"
 #include "bridge/database.h"
+#include "wiki/embedding_server.h"
 
 namespace pelora::wiki {
+
+// A vector's direction in one byte for each dimension: a quarter of the room and of the time to read,
+// for a ranking that is practically the same.
+std::string packVector(const std::vector<float>& vector);
+
+// How near the directions of two packed vectors are: 1 when equal, 0 when unrelated or of different
+// models.
+float similarity(std::string_view a, std::string_view b);
 
 // The packed vectors of one model, in memory for as long as somebody searches: to read a hundred thousand takes
 // far longer than to compare them. Any thread may call.
@@ -23,18 +33,21 @@ class VectorMemory {
   // Reads them ahead of the first search.
   Result<> load(Database& database, const Context& context, const std::string& model);
 
-  void put(const std::string& model, std::int64_t row, std::string vector);  // it was stored just now
-  void dropUnused();                                                         // after some minutes without a search
+  // Gives each of the account's documents a vector of that model, unless it has one. The server is started only when
+  // there is something to do.
+  Result<> refresh(Database& database, const Context& context, const Account& account, EmbeddingServer& server,
+                   const std::string& model);
+
+  void dropUnused();  // after some minutes without a search
 
  private:
+  void put(const std::string& model, std::int64_t row, std::string vector);
   struct Entry {
     std::int64_t row = 0;
     std::string vector;
   };
-  Result<> load(const std::lock_guard<std::mutex>& lock, Database& database, const Context& context,
-                const std::string& model);
 
-  std::mutex mutex_;
+  std::recursive_mutex mutex_;
   std::string model_;           // empty: nothing is loaded
   ino_t file_ = 0;              // of the database from which it was; see Database::file()
   std::vector<Entry> entries_;  // by row

@@ -17,7 +17,7 @@ using fakes::need;
 
 class MediaRoutesTest : public testing::Test {
  protected:
-  MediaRoutesTest() { addMediaRoutes(room, workspaces); }
+  MediaRoutesTest() { addMediaRoutes(room, *machine.bridge); }
 
   fs::path file(const std::string& path, std::string_view content = "film") {
     need(files::makeFolders((machine.home() / path).parent_path()));
@@ -35,9 +35,8 @@ class MediaRoutesTest : public testing::Test {
   std::string content(const std::string& name) { return need(files::read(workspace / name)); }
 
   fakes::Machine machine;
-  VideoWorkspaces workspaces{*machine.bridge};
   Room room;
-  const fs::path workspace = need(workspaces.ensureVideoWorkspace(1, "a")).folder;
+  const fs::path workspace = need(ensureVideoWorkspace(*machine.bridge, 1, "a")).folder;
 };
 
 TEST_F(MediaRoutesTest, CopyAndLinkWithoutOverwriting) {

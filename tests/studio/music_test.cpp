@@ -108,7 +108,7 @@ TEST_F(MusicTest, LeavesOutWhatIsNoTrack) {
 
 TEST_F(MusicTest, ComesFromNoAddressWithinTheUsersNetwork) {
   find({{"Near", "/b"}, {"Nearer", "http://localhost/b"}});
-  VideoSession usual{*machine.bridge, models, skills, wiki, VideoWorkspaces(*machine.bridge), 42};
+  VideoSession usual{*machine.bridge, models, skills, wiki, 42};
   testing::internal::CaptureStderr();
   EXPECT_THAT(call(findMusicTool(usual), R"({"query":"a"})"), HasSubstr("couldn't download any"));
   auto log = testing::internal::GetCapturedStderr();

@@ -86,6 +86,11 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
               "extract audio: take-1.mov is still being written - try again once it is complete");
   }
   EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
+
+  say(R"({"segments":[{"start":0.5,"end":1,"text":"So far."}]})");
+  machine.program("tools/ffmpeg/ffmpeg",
+                  "for last; do :; done; echo sound > \"$last\"; echo offset 0xb83e: partial file");
+  EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("The file breaks off, so what was said later isn't in here."));
 }
 
 TEST_F(TranscriptionTest, TellsHowToGetWhatIsMissing) {

@@ -33,7 +33,7 @@ class VideoChatTest : public testing::Test, public Service {
     need(adapters.add(machine.patience, claude));
     need(adapters.add(machine.patience, codex));
     adapters.complete();
-    need(VideoWorkspaces(*machine.bridge).ensureVideoWorkspace(42, "Talk"));
+    need(ensureVideoWorkspace(*machine.bridge, 42, "Talk"));
     need(machine.bridge->tasks().start("skills", [this](const Context& context) { skills.keepUp(context); }));
   }
   ~VideoChatTest() override { machine.bridge->tasks().stop(); }

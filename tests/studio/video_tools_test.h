@@ -48,8 +48,8 @@ class VideoToolsTest : public testing::Test {
   chat::Skills skills{*machine.bridge, 20ms};
   models::Models models{*machine.bridge};
   wiki::Wiki wiki{*machine.bridge, {}};
-  VideoSession session{*machine.bridge, models, skills, wiki, VideoWorkspaces(*machine.bridge), 42, false};
-  const fs::path workspace = fakes::need(session.workspaces.ensureVideoWorkspace(42, "Film")).folder;
+  VideoSession session{*machine.bridge, models, skills, wiki, 42, false};
+  const fs::path workspace = fakes::need(ensureVideoWorkspace(*machine.bridge, 42, "Film")).folder;
 };
 
 }  // namespace pelora::studio

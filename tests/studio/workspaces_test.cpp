@@ -17,12 +17,11 @@ class VideoWorkspacesTest : public testing::Test {
     need(files::replace(folder(name) / "project.json", manifest));
   }
   std::string found(std::uint64_t id) {
-    auto workspace = need(workspaces.findVideoWorkspace(id));
+    auto workspace = need(findVideoWorkspace(*machine.bridge, id));
     return workspace ? workspace->folder.filename().string() : "";
   }
 
   fakes::Machine machine{{}, [](Config& config) { config.tenantID = 6; }};
-  VideoWorkspaces workspaces{*machine.bridge};
 };
 
 TEST(VideoProjectSlug, KeepsSmallLettersAndDigits) {
@@ -39,7 +38,7 @@ TEST(VideoProjectSlug, KeepsSmallLettersAndDigits) {
 
 TEST_F(VideoWorkspacesTest, AreFoundByWhatIsInThem) {
   EXPECT_EQ(found(42), "");
-  auto made = need(workspaces.ensureVideoWorkspace(42, "My Video"));
+  auto made = need(ensureVideoWorkspace(*machine.bridge, 42, "My Video"));
   EXPECT_TRUE(made.created);
   EXPECT_EQ(made.folder, folder("my-video-42"));
   EXPECT_EQ(fakes::modeOf(videoWorkspaceRoot()), 0700u);
@@ -58,7 +57,7 @@ TEST_F(VideoWorkspacesTest, AreFoundByWhatIsInThem) {
   fs::remove(folder("mine") / "renders");
   fs::rename(folder("mine"), machine.home() / "other disk");
   fs::create_directory_symlink(machine.home() / "other disk", folder("mine"));
-  EXPECT_FALSE(need(workspaces.ensureVideoWorkspace(42, "Other")).created);
+  EXPECT_FALSE(need(ensureVideoWorkspace(*machine.bridge, 42, "Other")).created);
   EXPECT_TRUE(fs::exists(folder("mine") / "renders"));
 }
 
@@ -73,12 +72,12 @@ TEST_F(VideoWorkspacesTest, OfOthersAreLeftAlone) {
   EXPECT_EQ(found(1), "");
   auto log = testing::internal::GetCapturedStderr();
   EXPECT_NE(log.find("newer than this bridge supports (1)"), log.npos) << log;
-  EXPECT_EQ(need(workspaces.ensureVideoWorkspace(1, "My Video")).folder, folder("my-video-1-5"));
+  EXPECT_EQ(need(ensureVideoWorkspace(*machine.bridge, 1, "My Video")).folder, folder("my-video-1-5"));
   EXPECT_EQ(need(files::read(folder("my-video-1-5") / "notes")), "mine");
 }
 
 TEST_F(VideoWorkspacesTest, LeadNowhereElse) {
-  auto workspace = need(workspaces.ensureVideoWorkspace(1, "a")).folder;
+  auto workspace = need(ensureVideoWorkspace(*machine.bridge, 1, "a")).folder;
   need(files::replace(machine.home() / "secret", "key"));
   need(files::replace(workspace / "renders/a.mp4", "film"));
   fs::create_symlink(machine.home() / "secret", workspace / "media/link.mp4");

@@ -1,8 +1,6 @@
 #include "fake_embedding_server.h"
 #include "fakes/call.h"
 #include "sample_documents.h"
-#include "wiki/embedding_refresh.h"
-#include "wiki/packed_vector.h"
 #include "wiki/wiki.h"
 
 namespace pelora::wiki {
@@ -14,7 +12,7 @@ using Texts = std::vector<std::string>;
 class EmbeddingTest : public WikiTest {
  protected:
   Result<> refresh(const std::string& model = "Tiny-Embedding") {
-    return refreshVectors(bridge->database(), context, accountOf(*bridge->config()), server, model, memory);
+    return memory.refresh(bridge->database(), context, accountOf(*bridge->config()), server, model);
   }
 
   Texts asked() {

@@ -2,6 +2,7 @@
 
 #include <tuple>
 
+#include "base/json_object.h"
 #include "base/paths.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
@@ -77,19 +78,26 @@ std::string videoEnvInstalledVersion(const Config& config, std::string_view key)
   return readVideoToolReceipt(folder);
 }
 
-VideoEnvListItem videoEnvListItem(const Config& config, const VideoToolsEnvironment& environment) {
-  VideoEnvListItem item{environment, videoEnvInstalledVersion(config, environment.key), environment.needs};
-  std::erase_if(item.missingRequires, [&](const auto& tool) { return resolveVideoTool(config, tool).has_value(); });
-  return item;
+json::Raw videoEnvListItem(const Config& config, const VideoToolsEnvironment& environment) {
+  const auto installedVersion = videoEnvInstalledVersion(config, environment.key);
+  auto missing = environment.needs;
+  std::erase_if(missing, [&](const auto& tool) { return resolveVideoTool(config, tool).has_value(); });
+  return {json::encode(json::object(
+      "key", environment.key, "name", environment.name, "version", environment.version, "description",
+      environment.description, json::OmitEmpty, "required", environment.required, "license", environment.license,
+      json::OmitEmpty, "licenseURL", environment.licenseURL, json::OmitEmpty, "approxBytes", environment.approxBytes,
+      json::OmitEmpty, "available", environment.platforms.contains(videoToolsPlatformKey()), "installed",
+      !installedVersion.empty(), "installedVersion", installedVersion, json::OmitEmpty, "missingRequires", missing,
+      json::OmitEmpty))};
 }
 
-std::vector<VideoEnvListItem> videoEnvInstalledItems(const Config& config) {
-  std::vector<VideoEnvListItem> items;
+std::vector<json::Raw> videoEnvInstalledItems(const Config& config) {
+  std::vector<json::Raw> items;
   for (const auto& folder : foldersIn(videoEnvDir(config, "")).value_or(std::vector<fs::path>())) {
     VideoToolsEnvironment found{.key = folder.filename()};
     found.version = videoEnvInstalledVersion(config, found.key);
     found.name = found.key == "whisperx-align" ? "WhisperX aligner" : found.key;
-    if (!found.version.empty()) items.push_back({found, found.version});
+    if (!found.version.empty()) items.push_back(videoEnvListItem(config, found));
   }
   return items;
 }

@@ -1,8 +1,8 @@
 #include "studio/toolchain/tool_install.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
-#include <cctype>
-#include <functional>
 
 #include "base/paths.h"
 #include "base/text.h"
@@ -41,8 +41,7 @@ Result<std::vector<VideoToolTarget>> targetsOf(const VideoToolsPlatform& platfor
 std::string videoToolArchiveName(const VideoToolsManifestTool& tool, std::string_view archive,
                                  const fs::path& firstFile) {
   auto version = tool.version.empty() ? "unversioned" : tool.version;
-  auto isUsual = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '.' || c == '_'; };
-  std::replace_if(version.begin(), version.end(), std::not_fn(isUsual), '-');
+  RE2::GlobalReplace(&version, R"([^\w.-])", "-");
   auto suffix = fmt::format(".{}", archive);
   if (archive == "none") suffix = firstFile.has_extension() ? firstFile.extension().string() : ".bin";
   return fmt::format("{}-{}{}", tool.key, version, suffix);

@@ -25,47 +25,25 @@ auto platformOf(const Entry& entry) {
   return found == entry.platforms.end() ? nullptr : &found->second;
 }
 
-struct VideoToolListItem {
-  VideoToolsManifestTool about;
-  std::string_view source = {};  // empty: it isn't installed
-  std::string resolvedVersion = {}, installedVersion = {};
-
-  void members(auto&& json) {
-    const auto* platform = platformOf(about);
-    bool available = platform != nullptr, installed = !source.empty();
-    json("key", about.key);
-    json("name", about.name);
-    json("version", about.version);
-    json("required", about.required);
-    json("installed", installed);
-    json("source", source, json::OmitEmpty);
-    json("resolvedVersion", resolvedVersion, json::OmitEmpty);
-    json("installedVersion", installedVersion, json::OmitEmpty);
-    json("license", about.license, json::OmitEmpty);
-    json("licenseURL", about.licenseURL, json::OmitEmpty);
-    if (platform) json("sizeBytes", platform->sizeBytes, json::OmitEmpty);
-    json("available", available);
-    json("providedBy", about.providedBy, json::OmitEmpty);
-  }
-};
-
-VideoToolListItem itemOf(const Context& context, const Config& config, const VideoToolsManifestTool& tool) {
-  VideoToolListItem item{tool};
+json::Raw videoToolListItem(const Context& context, const Config& config, const VideoToolsManifestTool& tool) {
+  const auto* platform = platformOf(tool);
   auto found = resolveVideoTool(config, tool.key);
-  if (!found) return item;
-  item.source = found->source;
-  if (item.source == "managed") item.installedVersion = readVideoToolReceipt(videoToolsDir(config) / tool.key);
-  item.resolvedVersion = videoToolVersionLine(context, found->path, 3s).value_or("");
-  return item;
+  bool isManaged = found && found->source == "managed";
+  return {json::encode(json::object(
+      "key", tool.key, "name", tool.name, "version", tool.version, "required", tool.required, "installed",
+      found.has_value(), "source", found ? found->source : "", json::OmitEmpty, "resolvedVersion",
+      found ? videoToolVersionLine(context, found->path, 3s).value_or("") : "", json::OmitEmpty, "installedVersion",
+      isManaged ? readVideoToolReceipt(videoToolsDir(config) / tool.key) : "", json::OmitEmpty, "license", tool.license,
+      json::OmitEmpty, "licenseURL", tool.licenseURL, json::OmitEmpty, "sizeBytes", platform ? platform->sizeBytes : 0,
+      json::OmitEmpty, "available", platform != nullptr, "providedBy", tool.providedBy, json::OmitEmpty))};
 }
 
 void handleVideoToolsList(Request& request, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
-  std::vector<VideoToolListItem> tools;
-  std::vector<VideoEnvListItem> environments;
+  std::vector<json::Raw> tools, environments;
   const auto manifest = fetchVideoToolsManifest(request.context, config->videoToolManifestURL);
   for (const auto& tool : manifest ? manifest->tools : videoTools()) {
-    tools.push_back(itemOf(request.context, *config, tool));
+    tools.push_back(videoToolListItem(request.context, *config, tool));
   }
   if (!manifest) environments = videoEnvInstalledItems(*config);
   for (const auto& each : manifest ? manifest->environments : std::vector<VideoToolsEnvironment>()) {

@@ -26,7 +26,7 @@ Result<std::string> postIfAllowed(VideoSession& session, const Context& context,
 // What was saved is saved, also when the workspace's copy of it can't be renewed.
 void renewCopy(VideoSession& session, std::string_view what,
                const std::function<Result<>(const fs::path& workspace)>& materialize) {
-  auto workspace = session.workspaces.findVideoWorkspace(session.projectID);
+  auto workspace = findVideoWorkspace(session.bridge, session.projectID);
   if (workspace && *workspace) orLog(fmt::format("[video] {}", what), materialize((*workspace)->folder));
 }
 

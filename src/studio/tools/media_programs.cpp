@@ -88,7 +88,7 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   command.oneOutput = true;
   auto complaints = TRY(runOn(folder / arguments.at(1), context, what, command, input));
   for (auto line : text::split(complaints, "\n")) {  // it ends there as if the film did
-    for (auto sign : {"Input/output error", "No space left on device", "partial file"}) {
+    for (auto sign : {"Input/output error", "No space left on device"}) {
       if (line.find(sign) != line.npos) return fail("{}: {}", what, line);
     }
   }

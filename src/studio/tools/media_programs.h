@@ -16,8 +16,8 @@ Result<std::string> runMediaProgram(const Context& context, std::string_view wha
                                     std::string_view input = {});
 
 // The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced. The result
-// is what ffmpeg complains of though it succeeds: tapes are never whole. Fails when a disk couldn't be read or was
-// full, and when that input has grown meanwhile: people copy into `media`.
+// is what ffmpeg complains of though it succeeds: tapes are never whole, and films may break off. Fails when a disk
+// couldn't be read or was full, and when that input has grown meanwhile: people copy into `media`.
 Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
                               const std::vector<std::string>& arguments, const fs::path& folder = {},
                               std::string_view input = {});

@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include "base/json_object.h"
 #include "base/paths.h"
 #include "base/product_settings.h"
@@ -139,13 +141,9 @@ std::string shortMusicHash(std::string_view text) {
 
 std::string musicSlug(std::string_view title, std::string_view sourceID) {
   constexpr std::size_t longest = 40;
-  std::string slug;
-  for (char c : text::lower(text::trim(title))) {
-    if (slug.size() == longest) break;
-    bool isKept = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
-    if (isKept) slug += c;
-    if (!isKept && !slug.empty() && slug.back() != '-') slug += '-';
-  }
+  auto slug = text::lower(title);
+  RE2::GlobalReplace(&slug, "[^a-z0-9]+", "-");
+  slug = slug.substr(slug.starts_with('-'), longest);
   if (slug.ends_with('-')) slug.pop_back();
   if (slug.empty()) slug = "track";
   auto id = text::trim(sourceID);

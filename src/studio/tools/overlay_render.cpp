@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <charconv>
 
@@ -140,13 +142,8 @@ Result<> rejectInPlaceOutput(const fs::path& source, const fs::path& output) {
 
 // "titled" for "renders/titled.mp4", without what would mean something in a filter: agents may use the script again.
 std::string buildNameOf(const std::string& output) {
-  std::string name;
-  bool inGap = false;
-  for (char c : fs::path(output).stem().string()) {
-    bool isSafe = std::isalnum(static_cast<unsigned char>(c)) || c == '.' || c == '_' || c == '-';
-    if (isSafe || !inGap) name += isSafe ? c : '-';
-    inGap = !isSafe;
-  }
+  auto name = fs::path(output).stem().string();
+  RE2::GlobalReplace(&name, R"([^\w.-]+)", "-");
   return name.empty() || name == "-" ? "overlay" : name;
 }
 
@@ -224,6 +221,7 @@ Result<Rendered> renderOverlayOutput(const Context& context, const Render& rende
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
   auto complaints = TRY(runFFmpeg(*render.config, context, label, arguments, render.work.path()));
+  if (complaints.find("partial file") != complaints.npos) return fail("{}: the film is only a partial file", label);
   if (!videoToolFileIsRegular(part)) return fail("{}: ffmpeg reported success but wrote no output", label);
   TRY_IN(fmt::format("{}: move the finished render into place", label),
          moveIntoWorkspace(context, part, render.workspace, render.output));

@@ -71,12 +71,12 @@ Result<> complete(VideoTextOverlay& overlay) {
 // "&H663C2B1A" for #1a2b3c that shows through a little: transparency, blue, green, red.
 Result<std::string> assColor(std::string_view color, double opacity) {
   auto digits = color.substr(color.starts_with('#') ? 1 : 0);
-  bool isHex = std::all_of(digits.begin(), digits.end(), [](char digit) { return text::hexDigit(digit) >= 0; });
-  if (digits.size() != 6 || !isHex) return fail("color {} is not a #RRGGBB hex value", text::quote(color));
-  std::string upper(digits);
-  std::transform(upper.begin(), upper.end(), upper.begin(), [](char c) { return c >= 'a' ? char(c - 'a' + 'A') : c; });
+  unsigned value = 0;
+  auto end = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16).ptr;
+  if (digits.size() != 6 || end != digits.data() + 6)
+    return fail("color {} is not a #RRGGBB hex value", text::quote(color));
   auto transparency = int((1 - opacity) * 255 + 1e-6);
-  return fmt::format("&H{:02X}{}{}{}", transparency, upper.substr(4, 2), upper.substr(2, 2), upper.substr(0, 2));
+  return fmt::format("&H{:02X}{:02X}{:02X}{:02X}", transparency, value & 0xFF, value >> 8 & 0xFF, value >> 16);
 }
 
 // Braces and backslashes would be commands.

@@ -57,6 +57,7 @@ constexpr std::string_view videoSpeechModelPreference[] = {"whisper-large-v3-tur
 constexpr auto segmentNote =
     "Segment timings only - {}, so there are no per-word timings. Cuts placed from this transcript land on segment "
     "boundaries and can be up to a second away from the word they were aimed at. Say so before cutting{}.";
+constexpr auto cutOffNote = " The file breaks off, so what was said later isn't in here.";
 constexpr auto wordNote = "Word timings from WhisperX forced alignment. Cuts can be placed on exact word boundaries.";
 
 struct TranscribeArguments {
@@ -104,15 +105,16 @@ Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string
   return installed.front();  // they are sorted
 }
 
-Result<> extractVideoAudio(const Config& config, const Context& context, const fs::path& source,
-                           const fs::path& audio) {
+// Whether the recording is whole: a copy may have broken off, or a battery have been empty.
+Result<bool> extractVideoAudio(const Config& config, const Context& context, const fs::path& source,
+                               const fs::path& audio) {
   constexpr auto what = "extract audio";
   // Silence takes the place of sound that begins late or has gaps: all times are those of the recording.
-  TRY(runFFmpeg(config, context.within(1h), what,
-                {"-i", source, "-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000", "-c:a",
-                 "pcm_s16le", audio}));
-  if (videoToolFileIsRegular(audio)) return {};
-  return fail("{}: ffmpeg reported success but wrote no audio", what);
+  auto complaints = TRY(runFFmpeg(config, context.within(1h), what,
+                                  {"-i", source, "-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar",
+                                   "16000", "-c:a", "pcm_s16le", audio}));
+  if (!videoToolFileIsRegular(audio)) return fail("{}: ffmpeg reported success but wrote no audio", what);
+  return complaints.find("partial file") == complaints.npos && complaints.find("prematurely") == complaints.npos;
 }
 
 Result<models::Transcript> transcribeVideoAudio(VideoSession& session, const Context& context,
@@ -175,7 +177,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   auto work = TRY(agents::makeToolFolder(*config));
   auto audio = work.path() / "transcribe-audio.wav";
   transcript.generatedAt = Time::now();  // the recording may be replaced while it is being heard
-  TRY(extractVideoAudio(*config, context, source, audio));
+  const bool isWhole = TRY(extractVideoAudio(*config, context, source, audio));
   auto language = text::trimmed(arguments.language);
   if (language == "auto") language.clear();
   auto said = TRY(transcribeVideoAudio(session, context, model, audio, language));
@@ -193,6 +195,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
     const VideoAlignment wanted{audio, language.empty() ? transcript.language : language, transcript.segments};
     alignmentError = align(session, context, workspace, wanted, transcript);
   }
+  if (!isWhole) transcript.alignmentNote += cutOffNote;
   TRY(writeVideoTranscript(workspace, transcript));
   orLog("[video] keep the audio", moveIntoWorkspace(context, audio, workspace, "intermediates/transcribe-audio.wav"));
   return resultOf(transcript, false, alignmentError);

@@ -27,8 +27,7 @@ std::uint64_t projectOfThisProcess() {
 }  // namespace
 
 VideoTools::VideoTools(Bridge& bridge, models::Models& models, chat::Skills& skills, wiki::Wiki& wiki)
-    : session_{bridge, models, skills, wiki, VideoWorkspaces(bridge), projectOfThisProcess()},
-      tools_(allTools(session_)) {}
+    : session_{bridge, models, skills, wiki, projectOfThisProcess()}, tools_(allTools(session_)) {}
 
 ToolSource VideoTools::tools() {
   ToolSource source{.group = ToolGroup::video};
@@ -43,21 +42,17 @@ ToolSource VideoTools::tools() {
                       const json::Raw& arguments) -> std::optional<Result<json::Raw>> {
     auto tool = std::find_if(tools_.begin(), tools_.end(), [&](auto& each) { return each.name == name; });
     if (tool == tools_.end()) return {};
-    return invokeVideoTool(*tool, context, arguments);
+    const auto& [bridge, project] = std::tie(session_.bridge, session_.projectID);
+    if (project == 0) return fail("video tools are only available inside a Video Studio session");
+    auto start = Clock::now();
+    bridge.diagf("video_tool_start project={} tool={}", project, text::quote(name));
+    auto result = tool->run(context, arguments);
+    auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+    bridge.diagf("video_tool_finish project={} tool={} result={} elapsed_ms={}", project, text::quote(name),
+                 result ? "\"success\"" : "\"error\"", elapsed);
+    return result;
   };
   return source;
-}
-
-Result<json::Raw> VideoTools::invokeVideoTool(const Tool& tool, const Context& context, const json::Raw& arguments) {
-  if (session_.projectID == 0) return fail("video tools are only available inside a Video Studio session");
-  auto& bridge = session_.bridge;
-  auto start = Clock::now();
-  bridge.diagf("video_tool_start project={} tool={}", session_.projectID, text::quote(tool.name));
-  auto result = tool.run(context, arguments);
-  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-  bridge.diagf("video_tool_finish project={} tool={} result={} elapsed_ms={}", session_.projectID,
-               text::quote(tool.name), result ? "\"success\"" : "\"error\"", elapsed);
-  return result;
 }
 
 }  // namespace pelora::studio

@@ -17,12 +17,11 @@ struct VideoSession {
   models::Models& models;
   chat::Skills& skills;
   wiki::Wiki& wiki;
-  VideoWorkspaces workspaces;
   const std::uint64_t projectID;  // 0: the process works for no video project
   const bool publicOnly = true;   // fetches nothing from this machine and its network, whatever a search has found
 
   // Fails when the project has none.
-  Result<fs::path> workspace() { return workspaces.requireVideoWorkspace(projectID); }
+  Result<fs::path> workspace() { return requireVideoWorkspace(bridge, projectID); }
 };
 
 // The tools of an agent that edits a video. Any thread may call.
@@ -34,8 +33,6 @@ class VideoTools {
   ToolSource tools();
 
  private:
-  Result<json::Raw> invokeVideoTool(const Tool& tool, const Context& context, const json::Raw& arguments);
-
   VideoSession session_;
   const std::vector<Tool> tools_;
 };

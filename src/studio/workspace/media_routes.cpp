@@ -19,22 +19,21 @@ using http::writeError;
 
 constexpr std::uint64_t longestUpload = std::uint64_t(32) << 30;
 
-void handleVideoStudioFiles(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+void handleVideoStudioFiles(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto project = videoProjectOf(request, reply);
   if (project == 0) return;
   auto name = text::trimmed(request.parameter("dir"));
   if (!text::isOneOf(name, {"media", "renders", "intermediates", "research"})) {
     return writeError(reply, 400, "dir must be one of media, renders, intermediates, research");
   }
-  auto workspace = workspaces.findFor(reply, project, "files");
+  auto workspace = findVideoWorkspaceFor(reply, bridge, project, "files");
   if (!workspace) return;
   auto entries = videoFileEntries(*workspace / name);
   if (!entries) return writeError(reply, 500, "could not read the folder");
   if (name == "media") {
     auto linked = linkedVideoFileEntries(*workspace);
     if (!linked) {
-      workspaces.bridge().logf("[video] link manifest unreadable for {}: {}", workspace->string(),
-                               linked.error().text());
+      bridge.logf("[video] link manifest unreadable for {}: {}", workspace->string(), linked.error().text());
       return writeError(
           reply, 500, "the link manifest could not be read, so the media list is incomplete - check media/.links.json");
     }
@@ -44,12 +43,12 @@ void handleVideoStudioFiles(http::Request& request, http::ResponseWriter& reply,
   http::writeJSON(reply, 200, *entries);
 }
 
-void handleVideoStudioPreview(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+void handleVideoStudioPreview(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto project = videoProjectOf(request, reply);
   if (project == 0) return;
   auto name = text::trimmed(request.parameter("file"));
   if (name.empty()) return writeError(reply, 400, "file is required");
-  auto workspace = workspaces.findFor(reply, project, "preview");
+  auto workspace = findVideoWorkspaceFor(reply, bridge, project, "preview");
   if (!workspace) return;
   auto file = resolveWorkspaceFile(*workspace, name);
   if (!file && file.error().is(errors::notFound)) {
@@ -60,8 +59,7 @@ void handleVideoStudioPreview(http::Request& request, http::ResponseWriter& repl
     return writeError(reply, 404, "file not found");
   }
   if (file) return http::serveFile(request, reply, *file);
-  workspaces.bridge().logf("[video] preview rejected path {} for project {}: {}", text::quote(name), project,
-                           file.error().text());
+  bridge.logf("[video] preview rejected path {} for project {}: {}", text::quote(name), project, file.error().text());
   writeError(reply, 400, "invalid file path");
 }
 
@@ -91,16 +89,16 @@ bool takesMedia(http::ResponseWriter& reply, Bridge& bridge, const fs::path& wor
   return false;
 }
 
-void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto wanted = http::readJSON<VideoImportRequest>(request, 1 << 20);
   if (!wanted) return writeError(reply, 400, "bad JSON: " + wanted.error().text());
   if (wanted->projectID == 0) return writeError(reply, 400, "projectId is required");
   if (wanted->paths.empty()) return writeError(reply, 400, "paths is required");
-  auto workspace = workspaces.findFor(reply, wanted->projectID, "import");
+  auto workspace = findVideoWorkspaceFor(reply, bridge, wanted->projectID, "import");
   if (!workspace) return;
   auto mode = text::trim(wanted->mode);
   if (!text::isOneOf(mode, {"", "copy", "link"})) return writeError(reply, 400, "mode must be copy or link");
-  if (!takesMedia(reply, workspaces.bridge(), *workspace)) return;
+  if (!takesMedia(reply, bridge, *workspace)) return;
   std::vector<VideoImportResult> results;
   for (const auto& path : wanted->paths) {
     auto sources = collectVideoImportSources(request.context, path);
@@ -129,14 +127,13 @@ Result<> saveBody(const http::Request& request, Draft& draft) {
   return {};
 }
 
-void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto project = videoProjectOf(request, reply);
   if (project == 0) return;
   auto name = videoImportDestName(request.parameter("filename"));
   if (!name) return writeError(reply, 400, name.error().text());
   if (!videoMediaFile(*name)) return writeError(reply, 400, "that file type does not belong in the media bin");
-  auto workspace = workspaces.findFor(reply, project, "upload");
-  auto& bridge = workspaces.bridge();
+  auto workspace = findVideoWorkspaceFor(reply, bridge, project, "upload");
   if (!workspace || !takesMedia(reply, bridge, *workspace)) return;
   auto stored = writeVideoMediaFile(request.context, *workspace, "media", *name,
                                     [&](Draft& draft) { return saveBody(request, draft); });
@@ -157,7 +154,7 @@ struct VideoPublishRequest {
   }
 };
 
-void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto wanted = http::readJSON<VideoPublishRequest>(request);
   if (!wanted) return writeError(reply, 400, "invalid JSON: " + wanted.error().text());
   auto name = text::trimmed(wanted->file);
@@ -168,9 +165,8 @@ void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& repl
     return writeError(reply, 400, target.error().text());
   }
   if (text::isBlank(wanted->contentType)) return writeError(reply, 400, "ContentType is required");
-  auto workspace = workspaces.findFor(reply, wanted->projectID, "publish");
+  auto workspace = findVideoWorkspaceFor(reply, bridge, wanted->projectID, "publish");
   if (!workspace) return;
-  auto& bridge = workspaces.bridge();
   auto file = resolveWorkspaceFile(*workspace, name);
   if (!file && file.error().is(errors::notFound)) return writeError(reply, 404, "render not found");
   if (!file) {
@@ -190,13 +186,13 @@ void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& repl
 
 }  // namespace
 
-void addMediaRoutes(Room& room, VideoWorkspaces& workspaces) {
+void addMediaRoutes(Room& room, Bridge& bridge) {
   const http::Askers pages{http::desktopSetupOriginAllowed};
-  room.answer("GET", "/video-studio/files", http::with(handleVideoStudioFiles, workspaces), pages);
-  room.answer("GET", "/video-studio/preview", http::with(handleVideoStudioPreview, workspaces), pages);
-  room.answer("POST", "/video-studio/import", http::with(handleVideoStudioImport, workspaces), pages);
-  room.answer("POST", "/video-studio/upload", http::with(handleVideoStudioUpload, workspaces), pages);
-  room.answer("POST", "/video-studio/publish", http::with(handleVideoStudioPublish, workspaces),
+  room.answer("GET", "/video-studio/files", http::with(handleVideoStudioFiles, bridge), pages);
+  room.answer("GET", "/video-studio/preview", http::with(handleVideoStudioPreview, bridge), pages);
+  room.answer("POST", "/video-studio/import", http::with(handleVideoStudioImport, bridge), pages);
+  room.answer("POST", "/video-studio/upload", http::with(handleVideoStudioUpload, bridge), pages);
+  room.answer("POST", "/video-studio/publish", http::with(handleVideoStudioPublish, bridge),
               {http::desktopSetupOriginAllowed, http::writeError});
 }
 

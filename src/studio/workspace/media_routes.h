@@ -6,6 +6,6 @@
 namespace pelora::studio {
 
 // What pages do with a project's files: list, import, upload, watch and publish them.
-void addMediaRoutes(Room& room, VideoWorkspaces& workspaces);
+void addMediaRoutes(Room& room, Bridge& bridge);
 
 }  // namespace pelora::studio

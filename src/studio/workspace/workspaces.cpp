@@ -1,6 +1,7 @@
 #include "studio/workspace/workspaces.h"
 
 #include <fcntl.h>
+#include <re2/re2.h>
 #include <sys/stat.h>
 
 #include <tuple>
@@ -116,24 +117,20 @@ Result<> makeVideoWorkspaceRoot() {
 }
 
 std::string videoProjectSlug(std::string_view name, std::uint64_t projectID) {
-  std::string slug;
   // Two letters outside ASCII have a small one within.
-  auto plain = text::lower(text::replaceAll(text::replaceAll(text::trimmed(name), "\u0130", "i"), "\u212A", "k"));
-  for (char c : plain) {
-    bool isDash = c == ' ' || c == '-' || c == '_';
-    if (isDash && !slug.empty() && slug.back() != '-') slug += '-';
-    if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) slug += c;
+  auto slug = text::lower(text::replaceAll(text::replaceAll(std::string(name), "\u0130", "i"), "\u212A", "k"));
+  for (auto [from, to] : {std::pair("[^a-z0-9 _-]", ""), {"[ _-]+", "-"}, {"^-|-$", ""}}) {
+    RE2::GlobalReplace(&slug, from, to);
   }
-  if (slug.ends_with('-')) slug.pop_back();
   return fmt::format("{}-{}", slug.empty() ? "video" : slug.substr(0, 60), projectID);
 }
 
-Result<std::optional<VideoWorkspace>> VideoWorkspaces::findVideoWorkspace(std::uint64_t projectID) const {
+Result<std::optional<VideoWorkspace>> findVideoWorkspace(Bridge& bridge, std::uint64_t projectID) {
   std::optional<VideoWorkspace> original;
   std::string unreadable;
   for (const auto& folder : TRY(foldersIn(videoWorkspaceRoot()))) {
     auto manifest = readVideoProjectManifest(folder);
-    if (manifest && isOf(*manifest, projectID, bridge_.config()->tenantID)) {
+    if (manifest && isOf(*manifest, projectID, bridge.config()->tenantID)) {
       VideoWorkspace found{folder, std::move(*manifest)};
       if (!original || rankOf(found) < rankOf(*original)) original = std::move(found);
     } else if (!manifest && !manifest.error().is(errors::notFound)) {
@@ -141,22 +138,22 @@ Result<std::optional<VideoWorkspace>> VideoWorkspaces::findVideoWorkspace(std::u
     }
   }
   if (!original && !unreadable.empty()) {
-    bridge_.logf("[video] skipping workspaces with an unreadable project.json:{}", unreadable);
+    bridge.logf("[video] skipping workspaces with an unreadable project.json:{}", unreadable);
   }
   return original;
 }
 
-Result<fs::path> VideoWorkspaces::requireVideoWorkspace(std::uint64_t projectID) const {
-  auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(projectID));
+Result<fs::path> requireVideoWorkspace(Bridge& bridge, std::uint64_t projectID) {
+  auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(bridge, projectID));
   if (!found) return fail("no workspace found for video project {}", projectID);
   return found->folder;
 }
 
-std::optional<fs::path> VideoWorkspaces::findFor(http::ResponseWriter& reply, std::uint64_t projectID,
-                                                 std::string_view what) const {
-  auto found = findVideoWorkspace(projectID);
+std::optional<fs::path> findVideoWorkspaceFor(http::ResponseWriter& reply, Bridge& bridge, std::uint64_t projectID,
+                                              std::string_view what) {
+  auto found = findVideoWorkspace(bridge, projectID);
   if (!found) {
-    bridge_.logf("[video] {} workspace lookup for project {} failed: {}", what, projectID, found.error().text());
+    bridge.logf("[video] {} workspace lookup for project {} failed: {}", what, projectID, found.error().text());
     http::writeError(reply, 500, "workspace lookup failed");
   } else if (!*found) {
     http::writeError(reply, 404, "workspace not found");
@@ -166,12 +163,12 @@ std::optional<fs::path> VideoWorkspaces::findFor(http::ResponseWriter& reply, st
   return {};
 }
 
-Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint64_t projectID, std::string_view name) {
-  if (auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(projectID))) {
+Result<EnsuredVideoWorkspace> ensureVideoWorkspace(Bridge& bridge, std::uint64_t projectID, std::string_view name) {
+  if (auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(bridge, projectID))) {
     TRY(makeSubdirs(found->folder));
-    return Ensured{found->folder};
+    return EnsuredVideoWorkspace{found->folder};
   }
-  auto tenantID = bridge_.config()->tenantID;
+  auto tenantID = bridge.config()->tenantID;
   auto folder = TRY(freeVideoWorkspaceDir(videoProjectSlug(name, projectID), projectID, tenantID));
   TRY_IN("create workspace folder", makeVideoWorkspaceRoot());
   TRY(makeSubdirs(folder));
@@ -179,12 +176,12 @@ Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint
                                       .projectID = projectID,
                                       .tenantID = tenantID,
                                       .name = text::trimmed(name),
-                                      .installID = bridge_.device().installID(),
+                                      .installID = bridge.device().installID(),
                                       .createdAt = Time::now(),
                                       .subdirs = videoWorkspaceSubdirs};
   TRY_IN("write project manifest",
          files::replace(folder / manifestName, json::encode(manifest, "\t"), 0644, files::Links::replace));
-  return Ensured{folder, true};
+  return EnsuredVideoWorkspace{folder, true};
 }
 
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative) {

@@ -36,34 +36,24 @@ struct VideoWorkspace {
   VideoProjectManifest manifest;
 };
 
-// The folders in which the signed-in user's video projects lie. One is found by its project.json, whatever it is
-// called: users copy and rename them, and leave a link to one on another disk. Nothing is remembered: the agents'
-// tools, in processes of their own, find the same one at any time. Any thread may call.
-class VideoWorkspaces {
- public:
-  explicit VideoWorkspaces(Bridge& bridge) : bridge_(bridge) {}
+// The folder in which a video project of the signed-in user lies; none when it has none here. It is found by its
+// project.json, whatever it is called: users copy and rename them, and leave a link to one on another disk. Nothing is
+// remembered: the agents' tools, in processes of their own, find the same one at any time.
+Result<std::optional<VideoWorkspace>> findVideoWorkspace(Bridge& bridge, std::uint64_t projectID);
 
-  // None when the project has no folder here.
-  Result<std::optional<VideoWorkspace>> findVideoWorkspace(std::uint64_t projectID) const;
+// Fails without one, for those who can't go on then.
+Result<fs::path> requireVideoWorkspace(Bridge& bridge, std::uint64_t projectID);
 
-  // Fails without one, for those who can't go on then.
-  Result<fs::path> requireVideoWorkspace(std::uint64_t projectID) const;
+// For a page's request: answers it when there is none. `what` names the request in the log.
+std::optional<fs::path> findVideoWorkspaceFor(http::ResponseWriter& reply, Bridge& bridge, std::uint64_t projectID,
+                                              std::string_view what);
 
-  // For a page's request: answers it when there is none. `what` names the request in the log.
-  std::optional<fs::path> findFor(http::ResponseWriter& reply, std::uint64_t projectID, std::string_view what) const;
-
-  // Makes the folder when there is none, and what is missing in it. True when it is new.
-  struct Ensured {
-    fs::path folder;
-    bool created = false;
-  };
-  Result<Ensured> ensureVideoWorkspace(std::uint64_t projectID, std::string_view name);
-
-  Bridge& bridge() { return bridge_; }
-
- private:
-  Bridge& bridge_;
+// Makes the folder when there is none, and what is missing in it.
+struct EnsuredVideoWorkspace {
+  fs::path folder;
+  bool created = false;
 };
+Result<EnsuredVideoWorkspace> ensureVideoWorkspace(Bridge& bridge, std::uint64_t projectID, std::string_view name);
 
 Result<VideoProjectManifest> readVideoProjectManifest(const fs::path& folder);
 
