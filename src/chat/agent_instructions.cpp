@@ -109,6 +109,8 @@ constexpr std::string_view knowledgeInstruction =
 
 }  // namespace
 
+const std::string_view wikiToolInstruction = knowledgeInstruction.substr(knowledgeInstruction.find("You have tools"));
+
 std::string_view localRuntimeToolInstruction(std::string_view toolProfile) {
   auto profile = text::trim(toolProfile);
   constexpr std::string_view ofChat = "chat:";

@@ -13,7 +13,7 @@ constexpr std::size_t longestStream = 64 << 20, longestLine = 1 << 20, longestBo
 constexpr ErrorKind serverEnded{"server ended"};       // before its answer was complete
 constexpr std::string_view contextWasFull = "length";  // why an answer ended
 
-// One event of a streamed answer.
+// An answer, or one event of a streamed one.
 struct Chunk {
   struct Fragment {
     std::int64_t index = 0;
@@ -38,10 +38,12 @@ struct Chunk {
   };
   struct Choice {
     Delta delta;
+    ChatMessage message;       // of an answer that comes when it is whole
     std::string finishReason;  // of the last one
 
     void members(auto&& json) {
       json("delta", delta);
+      json("message", message);
       json("finish_reason", finishReason);
     }
   };
@@ -52,21 +54,6 @@ struct Chunk {
     json("choices", choices);
     json("error", error);
   }
-};
-
-struct WholeAnswer {
-  struct Choice {
-    ChatMessage message;
-    std::string finishReason;
-
-    void members(auto&& json) {
-      json("message", message);
-      json("finish_reason", finishReason);
-    }
-  };
-  std::vector<Choice> choices;
-
-  void members(auto&& json) { json("choices", choices); }
 };
 
 // Weak models cause an error in the stream when they try to use a tool.
@@ -223,11 +210,10 @@ Result<std::string> completeAtOnce(const Context& context, const models::Endpoin
   auto answer = TRY(postLLM(context, server, json::encode(request), take, {}));
   if (auto tooLong = tooLongError(answer)) return fail(*tooLong);
   if (answer.status != 200) return fail("local model {}", refusalText(answer));
-  auto whole = json::decode<WholeAnswer>(body);
+  auto whole = json::decode<Chunk>(body);
   if (!whole || whole->choices.empty()) return fail("malformed completion from local model");
-  const auto& [message, finishReason] = whole->choices[0];
-  if (finishReason == contextWasFull) return wasCutOff();
-  auto text = text::trimmed(message.content);
+  if (whole->choices[0].finishReason == contextWasFull) return wasCutOff();
+  auto text = text::trimmed(whole->choices[0].message.content);
   if (text.empty()) return fail("local model returned an empty completion");
   return text;
 }

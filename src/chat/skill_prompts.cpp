@@ -52,21 +52,15 @@ std::string skillBodyWithHeader(const Skill& skill) {
                      skill.version, text::trim(skill.body));
 }
 
-std::vector<SkillPointer> onDemand(const SkillsByKey& skills) {
+std::vector<SkillPointer> those(const SkillsByKey& skills, bool alwaysOn) {
   std::vector<SkillPointer> chosen;
   for (const auto& [key, skill] : skills) {
-    if (!skill->alwaysOn()) chosen.push_back(skill);
+    if (skill->alwaysOn() == alwaysOn) chosen.push_back(skill);
   }
   return chosen;
 }
-
-std::vector<SkillPointer> alwaysOn(const SkillsByKey& skills) {
-  std::vector<SkillPointer> chosen;
-  for (const auto& [key, skill] : skills) {
-    if (skill->alwaysOn()) chosen.push_back(skill);
-  }
-  return chosen;
-}
+std::vector<SkillPointer> onDemand(const SkillsByKey& skills) { return those(skills, false); }
+std::vector<SkillPointer> alwaysOn(const SkillsByKey& skills) { return those(skills, true); }
 
 std::string textOf(const std::vector<SkillPointer>& given) {
   if (given.empty()) return {};

@@ -1,6 +1,7 @@
 #include "chat/system_prompt.h"
 
 #include "base/text.h"
+#include "chat/agent_instructions.h"
 #include "chat/skill_prompts.h"
 #include "wiki/wiki.h"
 
@@ -15,20 +16,6 @@ constexpr std::string_view builtInBase =
     "say so plainly instead of guessing, and offer to help find the right document. Never tell the user that you have "
     "no access to their files or documents: you are part of Pelora and are given their wiki content whenever it is "
     "relevant. Be concise and direct, and format answers in Markdown.";
-
-constexpr std::string_view toolGuidance =
-    "\n\nYou have tools to look things up in the user's wiki. Use them rather than guessing:\n"
-    "- pelora_list_recent for \"recent\", \"latest\" or \"last\" documents; it sorts by update time.\n"
-    "- pelora_list_documents for exact counts and for questions about creation date, creator or space; set "
-    "created_by_me when the user speaks of documents they created.\n"
-    "- When the user names a space or area, always call pelora_list_spaces first to find its id, never guess one, and "
-    "pass it as space_id to pelora_search or pelora_list_recent.\n"
-    "- pelora_search for topics and keywords.\n"
-    "- pelora_read_doc to read one document in full.\n"
-    "Call a tool before you say that something cannot be found. When a search in one space finds nothing, repeat it "
-    "without space_id, and make clear whether nothing was found in that space or nothing exists. The local copy is a "
-    "recent snapshot that may lack documents: prefer \"I could not find\" to \"there are none\". Cite the documents "
-    "you use as [Title](/documents/ID).";
 
 // As far as a message is of interest here.
 struct PeekedMessage {
@@ -89,7 +76,7 @@ std::string localInstructions(Skills& skills, const Context& context) {
 AssembledMessages assembleMessages(wiki::Wiki& wiki, Skills& skills, const Context& context, const Messages& messages,
                                    const PromptOptions& options) {
   auto prompt = localInstructions(skills, context);
-  if (options.useTools) prompt += toolGuidance;
+  if (options.useTools) prompt.append("\n\n").append(wikiToolInstruction);
   Messages others;
   std::string question, before;  // the user's last message, and those before it
   std::size_t place = 0;

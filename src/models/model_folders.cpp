@@ -11,67 +11,43 @@ namespace pelora::models {
 
 namespace {
 
-// What a folder holds, by id.
-class FolderScan {
- public:
-  explicit FolderScan(std::string_view source) : source_(source) {}
-
-  void take(const fs::path& file);
-  std::map<std::string, Installed> models() &&;
-
- private:
-  const std::string source_;
-  std::map<std::string, Installed> models_;
-  std::map<std::string, Installed> projectors_;
-};
-
-void FolderScan::take(const fs::path& file) {
-  auto name = file.filename().string();
-  if (name.starts_with('.') || name.ends_with(partialSuffix)) return;  // macOS leaves "._name.gguf" on foreign disks
+// With the projector beside it. None where the file is no model.
+std::optional<Installed> modelOf(const fs::path& file, std::string_view source) {
+  auto id = file.filename().string();
+  auto suffix = id.ends_with(speechModelSuffix) ? speechModelSuffix : languageModelSuffix;
+  bool isModel =
+      id.ends_with(suffix) && !id.ends_with(projectorSuffix) && !id.starts_with('.');  // macOS: "._name.gguf"
   struct stat status {};
-  if (::stat(file.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return;
-
-  auto describe = [&](std::string_view suffix, std::string kind) {
-    return Installed{.id = name.substr(0, name.size() - suffix.size()),
-                     .kind = std::move(kind),
-                     .modelPath = file.string(),
-                     .mmprojPath = {},
-                     .sizeBytes = status.st_size,
-                     .installedAt = Time::at(status.st_mtime),
-                     .source = source_};
-  };
-  if (name.ends_with(projectorSuffix)) {
-    auto projector = describe(projectorSuffix, {});
-    projectors_.insert_or_assign(projector.id, projector);
-  } else if (name.ends_with(languageModelSuffix)) {
-    auto model = describe(languageModelSuffix, "llm");
-    models_.insert_or_assign(model.id, model);
-  } else if (name.ends_with(speechModelSuffix)) {
-    auto model = describe(speechModelSuffix, "speech");
-    models_.try_emplace(model.id, model);  // a language model of the same id counts
+  if (!isModel || ::stat(file.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return {};
+  id.resize(id.size() - suffix.size());
+  Installed model{.id = id,
+                  .kind = suffix == speechModelSuffix ? "speech" : "llm",
+                  .modelPath = file,
+                  .mmprojPath = {},
+                  .sizeBytes = status.st_size,
+                  .installedAt = Time::at(status.st_mtime),
+                  .source = std::string(source)};
+  auto projector = file.parent_path() / id.append(projectorSuffix);
+  if (::stat(projector.c_str(), &status) == 0 && !S_ISDIR(status.st_mode)) {
+    model.mmprojPath = projector;
+    model.sizeBytes += status.st_size;
   }
+  return model;
 }
 
-std::map<std::string, Installed> FolderScan::models() && {
-  for (const auto& [id, projector] : projectors_) {
-    auto model = models_.find(id);
-    if (model == models_.end()) continue;
-    model->second.mmprojPath = projector.modelPath;
-    model->second.sizeBytes += projector.sizeBytes;
-  }
-  return std::move(models_);
-}
-
+// By id. A language model counts more than one for speech.
 Result<std::map<std::string, Installed>> scanDir(const SourceDir& folder) {
-  FolderScan scan(folder.source);
-  if (folder.path.empty()) return std::move(scan).models();
+  std::map<std::string, Installed> models;
   std::error_code error;
   fs::directory_iterator next(folder.path, error), end;
-  for (; !error && next != end; next.increment(error)) scan.take(next->path());
+  for (; !error && next != end; next.increment(error)) {
+    auto model = modelOf(next->path(), folder.source);
+    if (model && (!model->isSpeech() || !models.contains(model->id))) models[model->id] = *model;
+  }
   if (error && error != std::errc::no_such_file_or_directory) {
     return fail(Error::ofSystem(error.value()).in("read " + folder.path.string()));
   }
-  return std::move(scan).models();
+  return models;
 }
 
 // For the models that came with the product; never written.

@@ -48,10 +48,16 @@ Result<Draft> copyOf(const Context& context, const fs::path& source, const fs::p
   return copy;
 }
 
-Result<> checkContent(const fs::path& file) {
+// How much room a copy takes.
+Result<std::uint64_t> sizeOf(const fs::path& file, std::string_view what) {
+  struct stat status {};
+  if (::stat(file.c_str(), &status) != 0) return fail(Error::ofSystem(errno).in(fmt::format("import: stat {}", what)));
+  if (S_ISDIR(status.st_mode)) return fail("import: {} is a directory", file.string());
+  if (!S_ISREG(status.st_mode)) return fail("import: {} is not a regular file", file.string());  // a pipe may never end
   std::string start(4, '\0');
   std::ifstream(file, std::ios::binary).read(start.data(), std::streamsize(start.size()));
-  return start == "GGUF" ? Result<>() : fail("import: {} is not a GGUF model", file.filename().string());
+  if (start != "GGUF") return fail("import: {} is not a GGUF model", file.filename().string());
+  return std::uint64_t(status.st_size);
 }
 
 Result<> checkSpace(const fs::path& folder, std::uint64_t needed) {
@@ -68,19 +74,8 @@ Result<std::string> importModel(const Context& context, const fs::path& folder, 
   if (!text::lower(model.string()).ends_with(languageModelSuffix)) {
     return fail("import: model file must end in .gguf, got {}", model.filename().string());
   }
-  struct stat status {};
-  if (::stat(model.c_str(), &status) != 0) return fail(Error::ofSystem(errno).in("import: stat model"));
-  if (S_ISDIR(status.st_mode)) return fail("import: {} is a directory", model.string());
-  // Reading a pipe may never end.
-  if (!S_ISREG(status.st_mode)) return fail("import: {} is not a regular file", model.string());
-  auto size = std::uint64_t(status.st_size);
-  if (!projector.empty()) {
-    if (::stat(projector.c_str(), &status) != 0) return fail(Error::ofSystem(errno).in("import: stat mmproj"));
-    if (!S_ISREG(status.st_mode)) return fail("import: {} is not a regular file", projector.string());
-    size += std::uint64_t(status.st_size);
-  }
-  TRY(checkContent(model));
-  if (!projector.empty()) TRY(checkContent(projector));
+  auto size = TRY(sizeOf(model, "model"));
+  if (!projector.empty()) size += TRY(sizeOf(projector, "mmproj"));
   TRY_IN("import: mkdir", files::makeFolders(folder, 0755));
 
   auto held = TRY(imports.take(context));

@@ -1,9 +1,9 @@
 #include "runtime/execution_authorization.h"
 
+#include "base/crypto.h"
 #include "base/json_object.h"
 #include "base/product_settings.h"
 #include "bridge/database_file.h"
-#include "runtime/offline_grant.h"
 #include "runtime/protocol/permission_posture.h"
 
 namespace pelora::runtime {
@@ -96,6 +96,15 @@ std::optional<Time> authorizedOfflineUntil(Bridge& bridge, const Account& accoun
   auto said = remembered(bridge)[nameOf(account)];
   if (said.unchecked) return Time();
   return grants(said, bridge, account, permissionPosture) ? std::optional(said.grant->expiresAt) : std::nullopt;
+}
+
+std::string offlineRuntimeGrantPayload(const OfflineRuntimeGrant& grant) {
+  return fmt::format("pelora-ai-runtime-offline-grant:v1:{}:{}:{}:{}:{}:{}", grant.tenantID, grant.ownerUserID,
+                     grant.installID, grant.issuedAt.seconds(), grant.expiresAt.seconds(), grant.allowOutward);
+}
+
+bool verifyOfflineRuntimeGrant(const OfflineRuntimeGrant& grant, std::string_view publicKey) {
+  return isSignedBase64(offlineRuntimeGrantPayload(grant), grant.signature, publicKey);
 }
 
 }  // namespace pelora::runtime

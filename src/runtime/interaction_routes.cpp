@@ -42,7 +42,7 @@ Result<> Turns::answerApproval(const Account& account, http::Request& request, h
   auto allows = answer.allows();
   if (!allows) return fail(badRequest, "decision must be allow or deny");
   auto turn = TRY(runningTurn(account, request));
-  auto asked = TRY(claim(turn, "approval", answer.requestID));
+  auto asked = TRY(store_.claimRequest(turn.at, "approval", answer.requestID));
   answer.decision = *allows ? "allow" : "deny";
   answer.scope = asked.supportsSession && answer.isForSession() ? "session" : "once";
   auto limit = bridge_.context().within(timeToAnswer);
@@ -61,7 +61,7 @@ Result<> Turns::answerQuestion(const Account& account, http::Request& request, h
   auto answer = TRY(readBody<QuestionResolution>(request));
   if (text::isBlank(answer.answer)) return fail(badRequest, "answer is required");
   auto turn = TRY(runningTurn(account, request));
-  auto asked = TRY(claim(turn, "question", answer.requestID));
+  auto asked = TRY(store_.claimRequest(turn.at, "question", answer.requestID));
   auto limit = bridge_.context().within(timeToAnswer);
   auto handedOver = turn.session->turn->resolveQuestion(limit, answer);
   QuestionEvent told{.requestID = asked.requestID, .prompt = asked.subject, .answer = answer.answer};
@@ -72,13 +72,6 @@ Result<> Turns::answerQuestion(const Account& account, http::Request& request, h
   TRY(storeAnswer(turn, asked, handedOver, {.question = std::move(told)}));
   http::writeOK(reply);
   return {};
-}
-
-Result<PendingRequest> Turns::claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID) {
-  auto asked = TRY(store_.claimRequest(turn.at, requestID));
-  if (asked.kind == kind) return asked;
-  TRY(store_.putBackRequest(turn.at, requestID));
-  return fail(badRequest, "this request is no {}", kind);
 }
 
 // Unless it didn't reach the agent: then the request waits for another answer.

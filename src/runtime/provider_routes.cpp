@@ -15,16 +15,6 @@ namespace {
 using http::Request;
 using http::ResponseWriter;
 
-struct ProviderHealth {
-  const ProviderInstance& provider;
-
-  void members(auto&& json) {
-    json("id", provider.id);
-    json("label", provider.label);
-    json("health", provider.health);
-  }
-};
-
 // What somebody has trouble with. All may be empty.
 struct DiagnosisRequest {
   std::string feature, surface, provider;
@@ -153,7 +143,7 @@ void addProviderHealth(Room& room, Adapters& adapters, Duration patience) {
   auto tellHealth = [&adapters, patience](Request& request, ResponseWriter& reply) {
     auto instances = adapters.instances(request.context.within(patience));
     if (!instances) return writeUnavailable(reply);
-    std::vector<ProviderHealth> providers;
+    std::vector<ProviderDiagnosis> providers;
     for (const auto& instance : *instances) providers.push_back({instance});
     http::writeJSON(reply, 200, json::object("providers", providers));
   };

@@ -231,7 +231,7 @@ class Store {
                                                       const std::string& sessionID);
   // Reserves a request of the running turn for an answer: nobody else can answer it until it is put back. Fails with
   // errors::notFound when it isn't pending. The event with the answer resolves it.
-  Result<PendingRequest> claimRequest(const Admission& at, const std::string& requestID);
+  Result<PendingRequest> claimRequest(const Admission& at, std::string_view kind, const std::string& requestID);
   Result<> putBackRequest(const Admission& at, const std::string& requestID);
 
  private:

@@ -42,14 +42,14 @@ Result<std::vector<PendingRequest>> Store::pendingRequests(const Context& contex
   return requests;
 }
 
-Result<PendingRequest> Store::claimRequest(const Admission& at, const std::string& requestID) {
+Result<PendingRequest> Store::claimRequest(const Admission& at, std::string_view kind, const std::string& requestID) {
   std::optional<PendingRequest> claimed;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto query = fmt::format(R"({} WHERE request.session = ? AND request.segment = ? AND request_id = ? AND turn = ? AND
-                                state = 'pending')",
+                                kind = ? AND state = 'pending')",
                              columns);
-    TRY(transaction.read({std::move(query), {place.session, place.segment, requestID, place.runningTurn}},
+    TRY(transaction.read({std::move(query), {place.session, place.segment, requestID, place.runningTurn, kind}},
                          into(claimed, requestOf)));
     if (!claimed) {
       return fail(errors::notFound,

@@ -54,21 +54,6 @@ std::string either(const std::string& first, const std::string& second) {
   return text::isBlank(first) ? second : first;
 }
 
-}  // namespace
-
-std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& request) {
-  auto model = std::ranges::find(instance.models, request.modelID, &ModelDescriptor::id);
-  // Models of this machine are listed with the one in front that answers when none is named.
-  if (request.modelID.empty() && !instance.capabilities.sessions) model = instance.models.begin();
-  auto tokens = model == instance.models.end() ? 0 : model->contextWindow;
-  // All agents' usual models have so much. Who keeps no session gets everything with each message.
-  if (tokens <= 0) tokens = instance.capabilities.sessions ? 200'000 : 32'000;
-  auto room = 2 * std::size_t(tokens);
-  return room - std::min(request.instructions.size() + request.input.size(), room * 3 / 4);
-}
-
-namespace {
-
 std::string namesOf(const std::vector<AttachmentRef>& attachments) {
   std::vector<std::string> names;
   for (const auto& attachment : attachments) names.push_back(attachment.name);
@@ -86,6 +71,17 @@ std::string withoutMiddle(std::string_view text, std::size_t most) {
 }
 
 }  // namespace
+
+std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& request) {
+  auto model = std::ranges::find(instance.models, request.modelID, &ModelDescriptor::id);
+  // Models of this machine are listed with the one in front that answers when none is named.
+  if (request.modelID.empty() && !instance.capabilities.sessions) model = instance.models.begin();
+  auto tokens = model == instance.models.end() ? 0 : model->contextWindow;
+  // All agents' usual models have so much. Who keeps no session gets everything with each message.
+  if (tokens <= 0) tokens = instance.capabilities.sessions ? 200'000 : 32'000;
+  auto room = 2 * std::size_t(tokens);
+  return room - std::min(request.instructions.size() + request.input.size(), room * 3 / 4);
+}
 
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, chat::Skills& skills, Store& store,
                                           const Admission& at, const Session& session, const ProviderInstance& instance,

@@ -48,7 +48,6 @@ class Turns {
   Result<> stop(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<LiveTurn> runningTurn(const Account& account, const http::Request& request);
   Result<std::vector<LiveTurn>> turnsOf(const Context& context, const Account& account, const std::string& sessionID);
-  Result<PendingRequest> claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID);
   Result<> storeAnswer(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 
   void recover(const Context& context);

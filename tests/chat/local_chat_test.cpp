@@ -99,7 +99,7 @@ TEST_F(ChatRoomTest, AQuestionMayBeTooLong) {
   const std::string error = R"(error: {"error":"This message is too long for this model; send a shorter one"})";
   EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
   const auto usual = model.questions().at(0);
-  const auto most = usual.dump().size() - usual["tools"].dump().size() / 2;
+  const auto most = usual.dump().size() - usual["tools"].dump().size() * 3 / 4;
   model.takeAtMost(most);
   EXPECT_THAT(Reader(question("", std::string(most, 'x'))).rest(), ElementsAre(error, "[DONE]"));
   EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));

@@ -79,7 +79,7 @@ TEST_F(ModelImportTest, AFailureLeavesAllAsItWas) {
       {own.path() / "none.gguf", "", "import: stat model: no such file or directory"},
       {put("c.gguf/file", "").parent_path(), "", "c.gguf is a directory"},
       {own.path() / "b/a.gguf", own.path() / "none", "import: stat mmproj: no such file or directory"},
-      {own.path() / "b/a.gguf", own.path(), "is not a regular file"},
+      {own.path() / "b/a.gguf", own.path(), "is a directory"},
       {pipe, "", "pipe.gguf is not a regular file"},
       {own.path() / "b/a.gguf", pipe, "pipe.gguf is not a regular file"},
       {put("page.gguf", "<html>"), "", "import: page.gguf is not a GGUF model"},

@@ -4,7 +4,6 @@
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "runtime/execution_authorization.h"
-#include "runtime/offline_grant.h"
 
 namespace pelora::runtime {
 namespace {

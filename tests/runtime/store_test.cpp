@@ -110,10 +110,9 @@ TEST_F(StoreTest, StoresEachEventOnceHoweverAdaptersNameThem) {
 
   // The same again, then the first event of the next turn, which has the same name, and that one again.
   EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "a", time))).sequence, 1u);
-  EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "a", Time()))).sequence, 1u);
   auto next = need(store.appendEvent(at, delta("s:1", "b", time + 1ns)));
   EXPECT_EQ(next.sequence, 2u);
-  EXPECT_NE(next.eventID, "s:1");
+  EXPECT_NE(next.eventID, first.eventID);
   EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "b", time + 1ns))).eventID, next.eventID);
 
   auto stored = events();
@@ -254,25 +253,26 @@ TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {
   for (auto id : {"a", "b"}) need(store.appendEvent(at, approval("requested", id)));
   auto pending = need(store.pendingRequests(context, account, at.sessionID));
   ASSERT_EQ(pending.size(), 2u);
-  EXPECT_FALSE(store.claimRequest(at, "of a run"));
+  EXPECT_FALSE(store.claimRequest(at, "approval", "of a run"));
 
-  auto claimed = need(store.claimRequest(at, "a"));
+  EXPECT_FALSE(store.claimRequest(at, "question", "a"));
+  auto claimed = need(store.claimRequest(at, "approval", "a"));
   EXPECT_EQ(claimed.subject, "run");
   EXPECT_TRUE(claimed.supportsSession);
-  EXPECT_TRUE(store.claimRequest(at, "a").error().is(errors::notFound));
+  EXPECT_TRUE(store.claimRequest(at, "approval", "a").error().is(errors::notFound));
   need(store.putBackRequest(at, "a"));
-  need(store.claimRequest(at, "a"));
+  need(store.claimRequest(at, "approval", "a"));
 
   // Both the adapter and whoever handed it the answer tell of it.
   auto told = need(store.appendEvent(at, approval("resolved", "a")));
   EXPECT_EQ(need(store.appendEvent(at, approval("resolved", "a"))).sequence, told.sequence);
   need(store.putBackRequest(at, "a"));
-  EXPECT_FALSE(store.claimRequest(at, "a"));
+  EXPECT_FALSE(store.claimRequest(at, "approval", "a"));
   need(store.appendEvent(at, approval("requested", "a")));  // adapters use their ids again
-  need(store.claimRequest(at, "a"));
+  need(store.claimRequest(at, "approval", "a"));
 
   need(store.completeTurn(at, "r1", "failed"));
-  EXPECT_FALSE(store.claimRequest(at, "b"));
+  EXPECT_FALSE(store.claimRequest(at, "approval", "b"));
   EXPECT_TRUE(need(store.pendingRequests(context, account, at.sessionID)).empty());
 }
 

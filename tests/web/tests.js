@@ -473,6 +473,17 @@ const tests = {
     equal([paste('Minutes\n'), paste('Minutes\n\n- one')], ['title', 'text']);
   },
 
+  async 'Who pastes a picture into a draft hears that only text is kept there'() {
+    const main = await open('/new');
+    const clipboardData = new main.DataTransfer();
+    clipboardData.items.add(new main.File(['picture'], 'image.png', { type: 'image/png' }));
+    main.text.dispatchEvent(new main.ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    const note = main.document.querySelector('.kept');
+    equal(note.textContent, 'Only text is kept here. Pictures can be added once this is in your wiki.');
+    main.write('text', 'one');
+    await main.until(() => note.textContent === 'Kept on this computer');
+  },
+
   async 'After a refusal a text is saved at once'() {
     const main = await open('/new');
     const { fetch } = main;

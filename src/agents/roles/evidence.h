@@ -17,12 +17,8 @@ struct LifecycleCompletionFailure {
 
 // What was wanted of a role, and what has really run. It is kept however the role ended.
 struct LifecycleStageEvidence {
-  std::string role, profileSource;
-  std::uint64_t taskOwnerUserID = 0;
-  runtime::LifecycleProfileExecutor requestedExecutor, effectiveExecutor;
-  std::vector<LifecycleProfileSkillReference> skills;  // without their texts
-  LifecycleProfileLimits requestedLimits, effectiveLimits;
-  json::Raw limitClamps, fieldProvenance, rejectedOverrides;
+  std::string role;
+  LifecycleResolvedProfile profile;  // with whoever has taken the place of its executor, and without the skills' texts
   std::string selectedInstanceID, selectedProvider, selectedModel;
   runtime::LifecycleCompletionProvenance provenance;
   std::string selectionRejection;
@@ -39,16 +35,16 @@ struct LifecycleStageEvidence {
 
   void members(auto&& json) {
     json("role", role);
-    json("profileSource", profileSource, json::OmitEmpty);
-    json("taskOwnerUserId", taskOwnerUserID, json::OmitEmpty);
-    json("requestedExecutor", requestedExecutor);
-    json("effectiveExecutor", effectiveExecutor);
-    json("skills", skills, json::OmitEmpty);
-    json("requestedLimits", requestedLimits);
-    json("effectiveLimits", effectiveLimits);
-    json("limitClamps", limitClamps, json::OmitEmpty);
-    json("fieldProvenance", fieldProvenance, json::OmitEmpty);
-    json("rejectedOverrides", rejectedOverrides, json::OmitEmpty);
+    json("profileSource", profile.sourceScope, json::OmitEmpty);
+    json("taskOwnerUserId", profile.taskOwnerUserID, json::OmitEmpty);
+    json("requestedExecutor", profile.requestedExecutor);
+    json("effectiveExecutor", profile.effectiveExecutor);
+    json("skills", profile.skills, json::OmitEmpty);
+    json("requestedLimits", profile.requestedLimits);
+    json("effectiveLimits", profile.effectiveLimits);
+    json("limitClamps", profile.limitClamps, json::OmitEmpty);
+    json("fieldProvenance", profile.fieldProvenance, json::OmitEmpty);
+    json("rejectedOverrides", profile.rejectedOverrides, json::OmitEmpty);
     json("selectedInstanceId", selectedInstanceID, json::OmitEmpty);
     json("selectedProvider", selectedProvider, json::OmitEmpty);
     json("selectedModel", selectedModel, json::OmitEmpty);

@@ -133,7 +133,7 @@ Result<> RoleTurn::prepare() {
                           instance().runnerID, instance().location, selection.modelID,    instance().health.version};
   if (selection.byService) {
     execution_.cloudExecution = std::make_shared<runtime::LifecycleCloudExecution>(runtime::LifecycleCloudExecution{
-        request_.task.delegation, request_.role, evidence_.effectiveExecutor, evidence_.provenance});
+        request_.task.delegation, request_.role, evidence_.profile.effectiveExecutor, evidence_.provenance});
   }
   return {};
 }

@@ -11,21 +11,6 @@ namespace pelora::agents {
 
 namespace {
 
-// Everything but what the profile has for the work itself.
-void keep(const LifecycleResolvedProfile& profile, LifecycleStageEvidence& evidence) {
-  evidence.profileSource = profile.sourceScope;
-  evidence.taskOwnerUserID = profile.taskOwnerUserID;
-  evidence.requestedExecutor = profile.requestedExecutor;
-  evidence.effectiveExecutor = profile.effectiveExecutor;
-  evidence.skills = profile.skills;
-  for (auto& skill : evidence.skills) skill.body.clear();
-  evidence.requestedLimits = profile.requestedLimits;
-  evidence.effectiveLimits = profile.effectiveLimits;
-  evidence.limitClamps = profile.limitClamps;
-  evidence.fieldProvenance = profile.fieldProvenance;
-  evidence.rejectedOverrides = profile.rejectedOverrides;
-}
-
 std::string lifecycleProviderInstanceID(std::string_view program) {
   auto name = text::lower(text::trim(program));
   return name.empty() ? "" : providerInstanceOf(name);
@@ -61,7 +46,8 @@ Result<std::string> Roles::answer(const Context& context, const RoleTask& task, 
   const auto profile =
       TRY(at("profile_resolution",
              resolveLifecycleProfileForTask(bridge_, context, account, question.role, conversation, delegation)));
-  keep(profile, evidence);
+  evidence.profile = profile;
+  for (auto& skill : evidence.profile.skills) skill.body.clear();
   auto skills =
       TRY(at("skill_resolution", lifecycleProfileSkills(context, skills_, account, profile.skills, question.skills)));
   const LifecycleRuntimeSelectionRequest wanted{

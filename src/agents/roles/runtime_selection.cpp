@@ -172,7 +172,7 @@ Result<LifecycleRuntimeSelection> selectLifecycleRuntime(runtime::Adapters& adap
       selection.controls = executor.controls;
     }
   }
-  evidence.effectiveExecutor = executor;
+  evidence.profile.effectiveExecutor = executor;
   evidence.selectedInstanceID = instance.id;
   evidence.selectedProvider = instance.provider;
   evidence.selectedModel = selection.modelID;

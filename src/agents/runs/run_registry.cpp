@@ -87,9 +87,10 @@ bool RunRegistry::isFolderBusy(const RunRecord& run) const {
 }
 
 std::shared_ptr<AgentRun> RunRegistry::lastIn(const fs::path& worktree) const {
-  auto runs = list();
-  auto last = std::ranges::find(runs, worktree.native(), &RunRecord::worktreeDir);
-  return last == runs.end() ? nullptr : get(last->id);
+  auto runs = newestFirst();
+  auto worksThere = [&](const RunRecord& record) { return record.worktreeDir == worktree; };
+  auto last = std::ranges::find_if(runs, [&](const auto& run) { return run->is(worksThere); });
+  return last == runs.end() ? nullptr : *last;
 }
 
 void RunRegistry::remove(const std::string& id) {
@@ -115,19 +116,19 @@ std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
   return runs;
 }
 
-std::vector<RunRecord> RunRegistry::list() const {
+std::vector<std::shared_ptr<AgentRun>> RunRegistry::newestFirst() const {
   auto runs = all();
-  std::vector<std::pair<Time, const AgentRun*>> byStart;  // sorting the large records themselves takes milliseconds
+  std::map<const AgentRun*, Time> starts;  // they may change meanwhile
   for (const auto& run : runs) {
-    run->is([&](const RunRecord& record) {
-      byStart.emplace_back(record.startedAt, run.get());
-      return true;
-    });
+    run->is([&](const RunRecord& record) { return starts[run.get()] = record.startedAt, true; });
   }
-  std::stable_sort(byStart.begin(), byStart.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+  std::ranges::stable_sort(runs, std::greater(), [&](const auto& run) { return starts[run.get()]; });
+  return runs;
+}
+
+std::vector<RunRecord> RunRegistry::list() const {
   std::vector<RunRecord> records;
-  records.reserve(runs.size());
-  for (const auto& [start, run] : byStart) records.push_back(run->record());
+  for (const auto& run : newestFirst()) records.push_back(run->record());
   return records;
 }
 

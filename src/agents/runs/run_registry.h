@@ -39,7 +39,8 @@ class RunRegistry {
   std::shared_ptr<AgentRun> get(const std::string& id) const;
   std::shared_ptr<AgentRun> get(const Account& account, const std::string& id) const;  // null for somebody else's
   std::vector<std::shared_ptr<AgentRun>> all() const;
-  std::vector<RunRecord> list() const;  // newest first
+  std::vector<std::shared_ptr<AgentRun>> newestFirst() const;
+  std::vector<RunRecord> list() const;  // the same, as copies
   long count(const std::function<bool(const RunRecord& run)>& isMeant) const;
   bool any(const std::function<bool(const RunRecord& run)>& isMeant) const;
 

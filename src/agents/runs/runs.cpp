@@ -169,9 +169,17 @@ void Runs::handleRun(http::Request& request, http::ResponseWriter& reply) {
 void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   auto id = request.parameter("inspectRunId");
   if (id.empty()) {
-    auto runs = registry_.list();
-    std::erase_if(runs, [account = accountOf(*bridge_.config())](const auto& run) { return run.account != account; });
-    return http::writeJSON(reply, 200, json::object("runs", runs));
+    const auto account = accountOf(*bridge_.config());
+    // One after the other: getting the memory for copies of a thousand takes longer than writing their text.
+    reply.headers().set("Content-Type", "application/json");
+    (void)reply.write(R"({"runs":[)");
+    std::string_view between;
+    for (const auto& run : registry_.newestFirst()) {
+      auto record = run->record();
+      if (record.account != account) continue;
+      (void)reply.write(fmt::format("{}{}", std::exchange(between, ","), json::encode(record)));
+    }
+    return void(reply.write("]}\n"));
   }
   auto run = find(id);
   if (!run) return http::writeError(reply, 404, "run not found");

@@ -137,16 +137,8 @@ struct EventData {
   }
 };
 
-// The kinds, and what each one needs:
-//   status.changed                                       status
-//   error                                                message; the turn may go on
-//   progress.updated, plan.updated, reasoning.summary    summary
-//   message.delta, message.completed                     text; role "user", "assistant", "system" or none; what a user
-//                                                        has attached is the summary
-//   tool.started, tool.completed, tool.failed            tool: callID, name
-//   approval.requested, approval.resolved                approval: requestID, action
-//   question.requested, question.resolved                question: requestID, prompt
-//   usage.updated                                        usage
+// What `data` has to hold follows from the kind: the table in runtime_event.cpp has them all. After an "error" the turn
+// may go on. The summary of a user's message names what he has attached.
 struct EventEnvelope {
   int schemaVersion = runtime::schemaVersion;
   std::string eventID, logicalConversationID, segmentID;

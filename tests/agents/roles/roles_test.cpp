@@ -94,7 +94,7 @@ TEST_F(RoleTurnTest, IsOneRecordedTurnThatMayOnlyRead) {
 
   EXPECT_EQ(statusOf(evidence), "completed");
   EXPECT_EQ(evidence.selectedInstanceID, "codex-desktop");
-  EXPECT_EQ(evidence.profileSource, "project");
+  EXPECT_EQ(evidence.profile.sourceScope, "project");
   EXPECT_EQ(evidence.usage.value().inputTokens, 12);
   EXPECT_TRUE(evidence.structuredApplied);
   EXPECT_FALSE(evidence.failure || evidence.workspaceMutationDetected);

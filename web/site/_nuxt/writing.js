@@ -128,6 +128,10 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
     if (!isComposing && key !== lastKey && [' ', 'Enter', 'Backspace', 'Delete'].includes(key)) beginStep(event);
     lastKey = key;
   });
+  form.addEventListener('paste', ({ clipboardData: { files, types } }) => {
+    const isPicture = files.length && !types.includes('text/plain');
+    if (isPicture) fail(shown, 'Only text is kept here. Pictures can be added once this is in your wiki.');
+  });
   addEventListener('drafts', refresh);
   form.addEventListener('submit', save);
   addEventListener('keydown', (event) => {
