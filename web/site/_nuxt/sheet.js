@@ -38,10 +38,13 @@ sheet.querySelector('.discard').addEventListener('click', () => {
   notice('discarded', `“${titleAndText(discarded)[0]}” is discarded.`, { action: 'Undo', act: undo });
 });
 
+// Only a new line changes the height, and only less text can take one away.
+let fitted = '';
 function fitTitle() {
   const { title } = parts;
-  title.style.height = 'auto';
-  title.style.height = `${title.scrollHeight}px`;
+  if (title.value.length < fitted.length) title.style.height = '';
+  if (title.scrollHeight > title.clientHeight) title.style.height = `${title.scrollHeight}px`;
+  fitted = title.value;
 }
 
 function show() {
