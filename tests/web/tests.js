@@ -459,6 +459,9 @@ const tests = {
     );
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
     copies('years', '<em>years</em>');
+    equal(main.press('c', { ctrlKey: true }), true);
+    main.getSelection().collapseToStart();
+    equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays
   },
 
   async 'Several lines are pasted into the text, not into the title'() {
