@@ -573,21 +573,18 @@ const tests = {
   },
 
   async 'Each new document and each note begins empty, and the others wait'() {
-    localStorage.setItem('pelora.text', 'From an earlier version');
-    localStorage.setItem('pelora.draft/tom/5', '{"title":"Boats","text":""}');
     const main = await open('/new');
     const listed = () => [...main.document.querySelectorAll('#results b')].map((title) => title.textContent);
-    await main.until(() => listed().length === 4);
+    await main.until(() => listed().length === 3);
     main.write('title', 'Harbour');
     main.tell('menu-action', 'new-document');
     equal([main.title.value, main.location.pathname], ['', '/new']);
-    equal([disk.drafts['draft/tom/5'].title, localStorage.length], ['Boats', 0]);
     main.write('text', 'Offers\nfrom Skarvik');
-    equal(listed().slice(0, 4), ['Offers', 'Harbour', 'From an earlier version', 'Alarms']);
+    equal(listed().slice(0, 3), ['Offers', 'Harbour', 'Alarms']);
     main.document.querySelector('#results li:nth-child(2) a').click();
     equal([main.title.value, main.text.value], ['Harbour', '']);
     main.write('title', '');
-    equal(listed().slice(0, 2), ['Offers', 'From an earlier version']);
+    equal(listed().slice(0, 2), ['Offers', 'Alarms']);
     main.write('query', 'skarvik off');
     await main.until(() => main.heading.textContent === 'One result');
     equal(listed(), ['Offers']);
@@ -852,7 +849,6 @@ const tests = {
 const failures = [];
 for (const [name, test] of Object.entries(tests)) {
   Object.assign(disk, { drafts: {}, failure: '', turn: null });
-  localStorage.clear();
   sessionStorage.clear();
   await test().catch((error) => failures.push(`${name}: ${error.message}`));
   document.body.replaceChildren();
