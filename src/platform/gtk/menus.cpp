@@ -46,10 +46,6 @@ void toggleFullscreen(GtkWindow* frame) {
   state& GDK_WINDOW_STATE_FULLSCREEN ? ::gtk_window_unfullscreen(frame) : ::gtk_window_fullscreen(frame);
 }
 
-void showAbout(GtkWindow* frame, const AboutInfo& about) {
-  ::gtk_show_about_dialog(frame, "program-name", about.name.c_str(), "version", about.version.c_str(), nullptr);
-}
-
 }  // namespace
 
 Keys toKeys(std::string_view accelerator) {
@@ -138,7 +134,8 @@ void Menus::closeAllWindows() {
 
 void Menus::performStandard(const MenuEntry& entry, const Target& target) {
   if (entry.role == Role::quit) return closeAllWindows();
-  if (entry.role == Role::about) return showAbout(target.frame, entry.about);
+  if (entry.role == Role::about)
+    return ::gtk_show_about_dialog(target.frame, "version", version_.c_str(), nullptr);
   if (!target.frame) return;
   if (auto* editing = standardOf(entry.role).editing)
     return ::webkit_web_view_execute_editing_command(target.page, editing);

@@ -243,8 +243,6 @@ Result<WindowState> Windows::state(std::string_view label) const {
   state.scale = ::gtk_widget_get_scale_factor(GTK_WIDGET(frame));
   state.focused = ::gtk_window_is_active(frame);
   state.visible = ::gtk_widget_get_visible(GTK_WIDGET(frame));
-  state.resizable = ::gtk_window_get_resizable(frame);
-  state.decorated = ::gtk_window_get_decorated(frame);
 
   auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
   auto flags = ::gdk_window_get_state(surface);
