@@ -124,17 +124,10 @@ int Dialogs::ask(const Message& message) {
   }
   auto answer = std::make_shared<std::promise<int>>();
   auto button = answer->get_future();
-  loop_.post([this, message, answer = std::move(answer)] {
-    auto* dialog = newMessage(message, windows_.front());
-    connect(dialog, "response", [answer](GtkDialog* dialog, int response) {
-      answer->set_value(std::max(response, -1));
-      ::gtk_widget_destroy(GTK_WIDGET(dialog));
-    });
-    ::gtk_widget_show(GTK_WIDGET(dialog));
-  });
+  loop_.post([this, message, answer = std::move(answer)] { answer->set_value(ask(message)); });
   try {
     return button.get();
-  } catch (const std::future_error&) {  // the dialog went without an answer
+  } catch (const std::future_error&) {  // the program ended before it was shown
     return -1;
   }
 }
