@@ -476,6 +476,16 @@ const tests = {
     equal([paste('Minutes\n'), paste('Minutes\n\n- one')], ['title', 'text']);
   },
 
+  async 'The title takes as many lines as it needs'() {
+    const main = await open('/new');
+    const heightOf = (title) => {
+      main.write('title', title);
+      return main.title.clientHeight;
+    };
+    const [one, several, again] = ['Minutes', 'Minutes of the meeting '.repeat(9), 'Minutes'].map(heightOf);
+    equal([several > 2 * one, again], [true, one]);
+  },
+
   async 'After a refusal a text is saved at once'() {
     const main = await open('/new');
     const { fetch } = main;
