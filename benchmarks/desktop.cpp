@@ -7,6 +7,7 @@
 #include "base/process.h"
 #include "measure.h"
 #include "platform/platform.h"
+#include "shell/pages/access.h"
 #include "shell/shell.h"
 #include "shell/web/app_scheme.h"
 #include "shell/window/windows.h"
@@ -84,7 +85,7 @@ void showPlainly(double startedAt) {
   shell::Drafts drafts(platform.desktop.folders());
   shell::WebBundles bundles(platform, settings, drafts, events, tasks);  // it finds the page's files
   pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(bundles, drafts, request); });
-  pages.setStartScript("", {"pelora-app://localhost/*"});
+  pages.setStartScript(shell::CommandAccess().clientScript(), shell::CommandAccess::pagePatterns());
   pages.onCall([](platform::PageCall, const platform::PageReply& reply) { reply("null"); });
   platform.loop.run([&] { (void)platform.windows.create(shell::mainWindow()); });
 }

@@ -4,6 +4,7 @@
 #include <brotli/encode.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/files.h"
 #include "shell/web/built_in_content.h"
@@ -11,12 +12,9 @@
 namespace pelora {
 namespace {
 
-using shell::ContentEntry;
-namespace content_index = shell::content_index;
-
 struct Site {
   std::vector<std::string> keys;
-  std::vector<ContentEntry> entries;
+  std::vector<shell::ContentEntry> entries;
   std::string bodies;
 };
 
@@ -47,42 +45,27 @@ Result<Site> readSite(const fs::path& folder) {
   return site;
 }
 
-// Moves every entry to the position that its hash tells, and gives the displacements that make these
-// positions distinct. Full buckets come first, while there is room.
-Result<std::vector<std::uint32_t>> buildIndex(std::vector<ContentEntry>& entries) {
-  std::vector<std::vector<ContentEntry>> buckets((entries.size() + 4) / 5);
-  for (const auto& entry : entries) buckets[content_index::hash(entry.key) % buckets.size()].push_back(entry);
-  std::vector<std::size_t> order(buckets.size());
-  for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
-  std::stable_sort(order.begin(), order.end(), [&](auto a, auto b) { return buckets[a].size() > buckets[b].size(); });
+struct Index {
+  std::uint64_t seed;
+  std::vector<std::uint16_t> places;
+};
 
-  std::vector<std::uint32_t> displacements(buckets.size());
-  std::vector<bool> taken(entries.size());
-  for (auto bucket : order) {
-    std::vector<std::size_t> positions;
-    auto fits = [&](std::uint32_t displacement) {
-      positions.clear();
-      for (const auto& entry : buckets[bucket]) {
-        auto position = content_index::position(content_index::hash(entry.key), displacement, entries.size());
-        if (taken[position] || std::find(positions.begin(), positions.end(), position) != positions.end()) return false;
-        positions.push_back(position);
-      }
-      return true;
-    };
-    std::uint32_t displacement = 0;
-    while (!fits(displacement)) {
-      if (++displacement == 0) return fail("no index for these names");
+// With so many places, some ten seeds are tried until each key has one for itself.
+Index buildIndex(const std::vector<std::string>& keys) {
+  for (std::uint64_t seed = 1;; ++seed) {
+    Index index{seed, std::vector<std::uint16_t>(keys.size() * keys.size() / 4 + 1)};
+    std::set<std::size_t> taken;
+    for (const auto& key : keys) {
+      auto place = shell::placeOf(key, seed, index.places.size());
+      index.places[place] = std::uint16_t(taken.size());
+      if (!taken.insert(place).second) break;
     }
-    displacements[bucket] = displacement;
-    for (std::size_t i = 0; i < positions.size(); ++i) {
-      taken[positions[i]] = true;
-      entries[positions[i]] = buckets[bucket][i];
-    }
+    if (taken.size() == keys.size()) return index;
   }
-  return displacements;
 }
 
-std::string sourceText(const fs::path& blob, const Site& site, const std::vector<std::uint32_t>& displacements) {
+std::string sourceText(const fs::path& blob, const Site& site) {
+  auto [seed, places] = buildIndex(site.keys);
   std::string entries;
   for (const auto& entry : site.entries) {
     entries += fmt::format("    {{R\"({})\", {}, {}, {}}},\n", entry.key, entry.offset, entry.storedSize, entry.size);
@@ -101,23 +84,22 @@ namespace pelora::shell {{
 const BuiltInContent& builtInContent() {{
   static constexpr ContentEntry entries[] = {{
 {}  }};
-  static constexpr std::uint32_t displacements[] = {{{}}};
-  static constexpr BuiltInContent content{{entries, displacements, peloraWebContent}};
+  static constexpr std::uint16_t places[] = {{{}}};
+  static constexpr BuiltInContent content{{entries, places, {}, peloraWebContent}};
   return content;
 }}
 
 }}  // namespace pelora::shell
 )",
-                     blob.string(), entries, fmt::join(displacements, ", "));
+                     blob.string(), entries, fmt::join(places, ", "), seed);
 }
 
 Result<> pack(const fs::path& folder, const std::string& output) {
   auto site = TRY(readSite(folder));
   if (site.entries.empty()) return fail("{}: no files", folder.string());
-  auto displacements = TRY(buildIndex(site.entries));
   auto blob = fs::absolute(output + ".blob");
   TRY(files::replace(blob, site.bodies));
-  return files::replace(output + ".cpp", sourceText(blob, site, displacements));
+  return files::replace(output + ".cpp", sourceText(blob, site));
 }
 
 }  // namespace

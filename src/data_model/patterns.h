@@ -24,6 +24,9 @@ struct Patterns {
   re2::RE2 databaseKeywordSecret{R"((?i)(password|pwd)=('[^']*'|[^\s]+))"};
   re2::RE2 databaseURLSecret{R"((?i)(postgres(?:ql)?://[^:/\s]+:)[^@/\s]+@)"};
 };
-const Patterns& patterns();
+inline const Patterns& patterns() {
+  static const Patterns all;
+  return all;
+}
 
 }  // namespace pelora::data_model

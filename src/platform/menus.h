@@ -11,15 +11,10 @@ namespace pelora::platform {
 
 enum class Role { quit, undo, redo, cut, copy, paste, selectAll, fullscreen, minimize, closeWindow, about };
 
-struct AboutInfo {
-  std::string name, version;
-};
-
 struct MenuEntry {
   enum Kind { action, standard, separator, submenu } kind = action;
   std::string id, label, accelerator;  // accelerator: "CmdOrCtrl+Shift+N"
   Role role = Role::quit;
-  AboutInfo about;
   std::vector<MenuEntry> entries;
 };
 

@@ -44,7 +44,7 @@ struct WindowState {
   Rect inner, outer;
   double scale = 1;
   bool focused = false, visible = false, minimized = false, maximized = false, fullscreen = false;
-  bool resizable = true, decorated = true, alwaysOnTop = false;
+  bool alwaysOnTop = false;
 };
 
 // Windows with a web view in each, known by their labels.

@@ -97,7 +97,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
     if (settings.startsBridge) bridge.start();
     updates.checkAtStart();
-    orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates, tasks));
+    orLog("[chrome] menu/tray setup failed", installMenus(platform, events, bundles, updates, tasks));
     auto installed = installShortcut(platform);
     hasShortcut = installed.has_value();
     orLog("[quick-capture] global shortcut registration failed", installed);

@@ -133,11 +133,9 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
     EXPECT_THAT(status.value(), testing::HasSubstr(state));
     return page;
   };
-  ASSERT_TRUE(writeBundleMarker(cache, "drafts-1-7", "kept"));  // by an earlier version
-  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
   drafts.keep("account", "\"https://api.example.com/1/7\"");
   ASSERT_TRUE(drafts.store());
-  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0")) << "the page has had its time to hand them over";
+  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0"));
 
   const std::string draft = "draft/https://api.example.com/1/7/5";
   drafts.keep(draft, "{}");

@@ -70,7 +70,7 @@ TEST(Site, PassesItsTests) {
   ::gtk_window_set_default_size(GTK_WINDOW(window), 1000, 500);
   ::gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   ::gtk_widget_show_all(window);
-  ::webkit_web_view_load_uri(view, "pelora-app://localhost/404.html");
+  ::webkit_web_view_load_uri(view, "pelora-app://localhost/splash.html");
   while (::webkit_web_view_is_loading(view)) ::g_main_context_iteration(nullptr, true);
   EXPECT_EQ(run(view, read("tests.js")), "");
   ::gtk_widget_destroy(window);

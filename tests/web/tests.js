@@ -459,6 +459,9 @@ const tests = {
     );
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
     copies('years', '<em>years</em>');
+    equal(main.press('c', { ctrlKey: true }), true);
+    main.getSelection().collapseToStart();
+    equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays
   },
 
   async 'Several lines are pasted into the text, not into the title'() {
@@ -482,6 +485,16 @@ const tests = {
     equal(note.textContent, 'Only text is kept here. Pictures can be added once this is in your wiki.');
     main.write('text', 'one');
     await main.until(() => note.textContent === 'Kept on this computer');
+  },
+
+  async 'The title takes as many lines as it needs'() {
+    const main = await open('/new');
+    const heightOf = (title) => {
+      main.write('title', title);
+      return main.title.clientHeight;
+    };
+    const [one, several, again] = ['Minutes', 'Minutes of the meeting '.repeat(9), 'Minutes'].map(heightOf);
+    equal([several > 2 * one, again], [true, one]);
   },
 
   async 'After a refusal a text is saved at once'() {
@@ -581,21 +594,18 @@ const tests = {
   },
 
   async 'Each new document and each note begins empty, and the others wait'() {
-    localStorage.setItem('pelora.text', 'From an earlier version');
-    localStorage.setItem('pelora.draft/tom/5', '{"title":"Boats","text":""}');
     const main = await open('/new');
     const listed = () => [...main.document.querySelectorAll('#results b')].map((title) => title.textContent);
-    await main.until(() => listed().length === 4);
+    await main.until(() => listed().length === 3);
     main.write('title', 'Harbour');
     main.tell('menu-action', 'new-document');
     equal([main.title.value, main.location.pathname], ['', '/new']);
-    equal([disk.drafts['draft/tom/5'].title, localStorage.length], ['Boats', 0]);
     main.write('text', 'Offers\nfrom Skarvik');
-    equal(listed().slice(0, 4), ['Offers', 'Harbour', 'From an earlier version', 'Alarms']);
+    equal(listed().slice(0, 3), ['Offers', 'Harbour', 'Alarms']);
     main.document.querySelector('#results li:nth-child(2) a').click();
     equal([main.title.value, main.text.value], ['Harbour', '']);
     main.write('title', '');
-    equal(listed().slice(0, 2), ['Offers', 'From an earlier version']);
+    equal(listed().slice(0, 2), ['Offers', 'Alarms']);
     main.write('query', 'skarvik off');
     await main.until(() => main.heading.textContent === 'One result');
     equal(listed(), ['Offers']);
@@ -860,7 +870,6 @@ const tests = {
 const failures = [];
 for (const [name, test] of Object.entries(tests)) {
   Object.assign(disk, { drafts: {}, failure: '', turn: null });
-  localStorage.clear();
   sessionStorage.clear();
   await test().catch((error) => failures.push(`${name}: ${error.message}`));
   document.body.replaceChildren();

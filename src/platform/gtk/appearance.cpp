@@ -43,7 +43,7 @@ void ask(GDBusConnection* bus) {
 void followAppearance() {
   auto* settings = ::gtk_settings_get_default();
   ::g_object_get(settings, prefersDark, &isWanted, nullptr);
-  connect<void(GtkSettings*, GParamSpec*)>(settings, "notify::gtk-theme-name", [](auto*, auto*) { apply(); });
+  connect(settings, "notify::gtk-theme-name", [](GtkSettings*, GParamSpec*) { apply(); });
   apply();
   auto onConnected = [](GObject*, GAsyncResult* result, gpointer) {
     auto* bus = ::g_bus_get_finish(result, nullptr);

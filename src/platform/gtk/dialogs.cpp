@@ -65,8 +65,7 @@ void Choice::open(GtkWindow* parent) {
   ::gtk_file_chooser_set_local_only(chooser, false);
   if (choice_.filter) ::gtk_file_chooser_add_filter(chooser, toGTK(*choice_.filter));
   if (choice_.kind == FileChoice::save) ::gtk_file_chooser_set_current_name(chooser, choice_.suggestedName.c_str());
-  connect<void(GtkNativeDialog*, int)>(native_, "response",
-                                       [this](GtkNativeDialog*, int response) { onResponse(response); });
+  connect(native_, "response", [this](GtkNativeDialog*, int response) { onResponse(response); });
   ::gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native_), true);
   ::gtk_native_dialog_show(GTK_NATIVE_DIALOG(native_));
 }
@@ -125,17 +124,10 @@ int Dialogs::ask(const Message& message) {
   }
   auto answer = std::make_shared<std::promise<int>>();
   auto button = answer->get_future();
-  loop_.post([this, message, answer = std::move(answer)] {
-    auto* dialog = newMessage(message, windows_.front());
-    connect<void(GtkDialog*, int)>(dialog, "response", [answer](GtkDialog* dialog, int response) {
-      answer->set_value(std::max(response, -1));
-      ::gtk_widget_destroy(GTK_WIDGET(dialog));
-    });
-    ::gtk_widget_show(GTK_WIDGET(dialog));
-  });
+  loop_.post([this, message, answer = std::move(answer)] { answer->set_value(ask(message)); });
   try {
     return button.get();
-  } catch (const std::future_error&) {  // the dialog went without an answer
+  } catch (const std::future_error&) {  // the program ended before it was shown
     return -1;
   }
 }

@@ -53,9 +53,9 @@ struct Download {
 }  // namespace
 
 void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::string> path)> done) {
-  connect<void(WebKitWebContext*, WebKitDownload*)>(context, "download-started", [done](auto*, auto* started) {
+  connect(context, "download-started", [done](WebKitWebContext*, WebKitDownload* started) {
     auto download = std::make_shared<Download>();
-    connect<gboolean(WebKitDownload*, char*)>(started, "decide-destination", [download](auto* started, auto* name) {
+    connect(started, "decide-destination", [download](WebKitDownload* started, char* name) {
       download->name = name;
       auto workplace = newWorkplace();
       if (workplace) {
@@ -68,10 +68,10 @@ void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::str
       }
       return true;
     });
-    connect<void(WebKitDownload*, GError*)>(started, "failed", [download](auto*, auto* error) {
+    connect(started, "failed", [download](WebKitDownload*, GError* error) {
       if (download->failure.empty()) download->failure = error->message;
     });
-    connect<void(WebKitDownload*)>(started, "finished", [download, done](auto*) {
+    connect(started, "finished", [download, done](WebKitDownload*) {
       auto& [name, failure, workplace] = *download;
       auto place = failure.empty() ? putIntoPlace(download->file(), name) : fail("{}: {}", name, failure);
       workplace.reset();

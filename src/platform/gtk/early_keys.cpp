@@ -37,8 +37,8 @@ constexpr char becomeReady[] = R"(
 void keepEarlyKeys(GtkWindow* frame, WebKitWebView* page) {
   auto keys = std::make_shared<EarlyKeys>();
   for (const auto* signal : {"key-press-event", "key-release-event"})
-    connect<gboolean(GtkWidget*, GdkEvent*)>(frame, signal, [keys](auto*, auto* event) { return keys->hold(event); });
-  connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed", [keys](auto* page, auto event) {
+    connect(frame, signal, [keys](GtkWidget*, GdkEvent* event) { return keys->hold(event); });
+  connect(page, "load-changed", [keys](WebKitWebView* page, WebKitLoadEvent event) {
     if (event != WEBKIT_LOAD_FINISHED || std::exchange(keys->hasLoaded, true)) return;
     ::webkit_web_view_call_async_javascript_function(page, becomeReady, -1, nullptr, nullptr, nullptr, nullptr, &replay,
                                                      new Held(keys));

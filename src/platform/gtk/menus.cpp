@@ -46,10 +46,6 @@ void toggleFullscreen(GtkWindow* frame) {
   state& GDK_WINDOW_STATE_FULLSCREEN ? ::gtk_window_unfullscreen(frame) : ::gtk_window_fullscreen(frame);
 }
 
-void showAbout(GtkWindow* frame, const AboutInfo& about) {
-  ::gtk_show_about_dialog(frame, "program-name", about.name.c_str(), "version", about.version.c_str(), nullptr);
-}
-
 }  // namespace
 
 Keys toKeys(std::string_view accelerator) {
@@ -71,7 +67,7 @@ Result<> Menus::setAppMenu(std::vector<MenuEntry> entries) {
 GtkWidget* Menus::attach(GtkWindow* frame, WebKitWebView* page, bool withBar) {
   attached_.push_back({{frame, page}, withBar ? ::gtk_menu_bar_new() : nullptr, nullptr});
   refill(attached_.back());
-  connect<void(GtkWidget*)>(frame, "destroy", [this, frame](GtkWidget*) {
+  connect(frame, "destroy", [this, frame](GtkWidget*) {
     std::erase_if(attached_, [&](const Attached& menu) { return menu.target.frame == frame; });
   });
   return attached_.back().bar;
@@ -108,7 +104,7 @@ GtkWidget* Menus::newItem(const MenuEntry& entry, const Target& target) {
   auto* item = ::gtk_menu_item_new_with_label(labelOf(entry).c_str());
   auto keys = keysOf(entry);
   ::gtk_accel_label_set_accel(GTK_ACCEL_LABEL(::gtk_bin_get_child(GTK_BIN(item))), keys.key, keys.modifiers);
-  connect<void(GtkWidget*)>(item, "activate", [this, entry, target](GtkWidget*) { perform(entry, target); });
+  connect(item, "activate", [this, entry, target](GtkWidget*) { perform(entry, target); });
   return item;
 }
 
@@ -117,12 +113,11 @@ void Menus::connectKeys(GtkAccelGroup* keys, const std::vector<MenuEntry>& entri
     if (entry.kind == MenuEntry::submenu) connectKeys(keys, entry.entries, target);
     auto own = keysOf(entry);
     if (own.key == 0) continue;
-    auto onPress = [this, entry, target](GtkAccelGroup*, GObject*, guint, GdkModifierType) -> gboolean {
+    auto onPress = [this, entry, target](GtkAccelGroup*, GObject*, guint, GdkModifierType) {
       perform(entry, target);
       return true;
     };
-    ::gtk_accel_group_connect(keys, own.key, own.modifiers, GTK_ACCEL_VISIBLE,
-                              newClosure<gboolean(GtkAccelGroup*, GObject*, guint, GdkModifierType)>(onPress));
+    ::gtk_accel_group_connect(keys, own.key, own.modifiers, GTK_ACCEL_VISIBLE, newClosure(std::function(onPress)));
   }
 }
 
@@ -138,7 +133,7 @@ void Menus::closeAllWindows() {
 
 void Menus::performStandard(const MenuEntry& entry, const Target& target) {
   if (entry.role == Role::quit) return closeAllWindows();
-  if (entry.role == Role::about) return showAbout(target.frame, entry.about);
+  if (entry.role == Role::about) return ::gtk_show_about_dialog(target.frame, "version", version_.c_str(), nullptr);
   if (!target.frame) return;
   if (auto* editing = standardOf(entry.role).editing)
     return ::webkit_web_view_execute_editing_command(target.page, editing);

@@ -19,6 +19,8 @@ Keys toKeys(std::string_view accelerator);
 
 class Menus final : public platform::Menus {
  public:
+  explicit Menus(std::string version) : version_(std::move(version)) {}  // of the program
+
   Result<> setAppMenu(std::vector<MenuEntry> entries) override;
   Result<> addTray(TraySpec spec) override;
   void onAction(std::function<void(std::string id)> handler) override { onAction_ = std::move(handler); }
@@ -47,6 +49,7 @@ class Menus final : public platform::Menus {
   void performStandard(const MenuEntry& entry, const Target& target);
   void closeAllWindows();
 
+  const std::string version_;
   std::vector<MenuEntry> appMenu_, trayMenu_;
   std::vector<Attached> attached_;
   std::function<void(std::string id)> onAction_;

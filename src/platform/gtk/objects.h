@@ -10,43 +10,30 @@
 
 namespace pelora::platform::gtk {
 
-namespace detail {
-
-template <class Signature>
-struct Handler;
-
-template <class Answer, class... Arguments>
-struct Handler<Answer(Arguments...)> {
-  using Function = std::function<Answer(Arguments...)>;
-  static Answer call(Arguments... arguments, gpointer function) {
-    return (*static_cast<Function*>(function))(arguments...);
-  }
-  static void drop(gpointer function, GClosure*) { delete static_cast<Function*>(function); }
-};
-
-}  // namespace detail
-
 // The function as GLib calls one. Whoever takes it owns it.
-template <class Signature>
-GClosure* newClosure(std::function<Signature> function) {
-  using Handler = detail::Handler<Signature>;
-  return ::g_cclosure_new(G_CALLBACK(&Handler::call), new typename Handler::Function(std::move(function)),
-                          &Handler::drop);
+template <class Answer, class... Arguments>
+GClosure* newClosure(std::function<Answer(Arguments...)> function) {
+  using Function = decltype(function);
+  using Returned = std::conditional_t<std::is_same_v<Answer, bool>, gboolean, Answer>;
+  auto call = +[](Arguments... arguments, gpointer function) -> Returned {
+    return (*static_cast<Function*>(function))(arguments...);
+  };
+  auto drop = +[](gpointer function, GClosure*) { delete static_cast<Function*>(function); };
+  return ::g_cclosure_new(G_CALLBACK(call), new Function(std::move(function)), drop);
 }
 
-// Calls `handler` for a signal, as long as the object lives. The signature is that of the signal:
-//   connect<void(GtkWidget*)>(window, "destroy", [this](GtkWidget*) { ... });
-template <class Signature>
-void connect(gpointer object, const char* signal, std::function<Signature> handler) {
-  ::g_signal_connect_closure(object, signal, newClosure(std::move(handler)), false);
+// Calls `handler` for a signal, as long as the object lives. It takes and gives what the signal does:
+//   connect(window, "destroy", [this](GtkWidget*) { ... });
+void connect(gpointer object, const char* signal, auto handler) {
+  ::g_signal_connect_closure(object, signal, newClosure(std::function(std::move(handler))), false);
 }
 
 // Calls `handler` once, after so many milliseconds, if the object still lives then.
 inline void callLater(gpointer object, guint time, std::function<void()> handler) {
-  auto* closure = newClosure<gboolean()>([handler = std::move(handler)]() -> gboolean {
+  auto* closure = newClosure(std::function([handler = std::move(handler)] {
     handler();
     return G_SOURCE_REMOVE;
-  });
+  }));
   ::g_object_watch_closure(G_OBJECT(object), closure);
   auto* source = ::g_timeout_source_new(time);
   ::g_source_set_closure(source, closure);

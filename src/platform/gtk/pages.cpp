@@ -43,9 +43,8 @@ std::function<std::string()> shownPage(WebKitWebView* view) {
     bool leaving = false;
   };
   auto shown = std::make_shared<Shown>();
-  connect<void(WebKitWebView*, WebKitLoadEvent)>(view, "load-changed", [shown](WebKitWebView*, WebKitLoadEvent event) {
-    shown->leaving = event < WEBKIT_LOAD_COMMITTED;
-  });
+  connect(view, "load-changed",
+          [shown](WebKitWebView*, WebKitLoadEvent event) { shown->leaving = event < WEBKIT_LOAD_COMMITTED; });
   return [view, shown] {
     auto* url = ::webkit_web_view_get_uri(view);
     if (!shown->leaving) shown->url = url ? url : "";
@@ -55,7 +54,7 @@ std::function<std::string()> shownPage(WebKitWebView* view) {
 
 // Leaves out what only works with addresses that others know too.
 void shortenContextMenu(WebKitWebView* view) {
-  auto onMenu = [](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* place) -> gboolean {
+  auto onMenu = [](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* place) {
     auto* link = ::webkit_hit_test_result_get_link_uri(place);
     if (!link || ::g_str_has_prefix(link, "http")) return false;
     for (int i = int(::webkit_context_menu_get_n_items(menu)) - 1; i >= 0; --i) {
@@ -67,7 +66,7 @@ void shortenContextMenu(WebKitWebView* view) {
     }
     return false;
   };
-  connect<gboolean(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(view, "context-menu", onMenu);
+  connect(view, "context-menu", onMenu);
 }
 
 // A page whose process has died is loaded again, but not one that dies over and over.
@@ -76,7 +75,7 @@ void revive(WebKitWebView* view) {
     auto now = Clock::now();
     if (now - std::exchange(last, now) > 10s) ::webkit_web_view_reload(view);
   };
-  connect<void(WebKitWebView*, WebKitWebProcessTerminationReason)>(view, "web-process-terminated", onDeath);
+  connect(view, "web-process-terminated", onDeath);
 }
 
 PageReply replyThrough(Loop& loop, JSCValue* message, WebKitScriptMessageReply* reply) {
@@ -148,7 +147,7 @@ WebKitWebContext* Pages::newContext() {
 }
 
 void Pages::allowNotifications(WebKitWebContext* context) {
-  connect<void(WebKitWebContext*)>(context, "initialize-notification-permissions", [this](WebKitWebContext* context) {
+  connect(context, "initialize-notification-permissions", [this](WebKitWebContext* context) {
     GList* allowed = nullptr;
     for (const auto& pattern : ownPages_)
       allowed = ::g_list_prepend(allowed, ::webkit_security_origin_new_for_uri(originOf(pattern).c_str()));
@@ -179,36 +178,33 @@ WebKitUserContentManager* Pages::newContentManager() {
 void Pages::connectCalls(WebKitWebView* view, const std::string& label) {
   auto* manager = ::webkit_web_view_get_user_content_manager(view);
   auto onMessage = [this, label, pageURL = shownPage(view)](WebKitUserContentManager*, JSCValue* message,
-                                                            WebKitScriptMessageReply* reply) -> gboolean {
+                                                            WebKitScriptMessageReply* reply) {
     if (!onCall_) return false;
     onCall_({label, pageURL(), textOf(message)}, replyThrough(loop_, message, reply));
     return true;
   };
-  connect<gboolean(WebKitUserContentManager*, JSCValue*, WebKitScriptMessageReply*)>(
-      manager, "script-message-with-reply-received::pelora", onMessage);
+  connect(manager, "script-message-with-reply-received::pelora", onMessage);
   ::webkit_user_content_manager_register_script_message_handler_with_reply(manager, "pelora", nullptr);
 }
 
 void Pages::followLinks(WebKitWebView* view) {
-  connect<GtkWidget*(WebKitWebView*, WebKitNavigationAction*)>(
-      view, "create", [this](WebKitWebView* view, WebKitNavigationAction* action) -> GtkWidget* {
-        auto* request = ::webkit_navigation_action_get_request(action);
-        if (mayOpenLinks(view, action)) onLink_(::webkit_uri_request_get_uri(request));
-        return nullptr;
-      });
+  connect(view, "create", [this](WebKitWebView* view, WebKitNavigationAction* action) -> GtkWidget* {
+    auto* request = ::webkit_navigation_action_get_request(action);
+    if (mayOpenLinks(view, action)) onLink_(::webkit_uri_request_get_uri(request));
+    return nullptr;
+  });
 
-  connect<gboolean(WebKitWebView*, WebKitPolicyDecision*, WebKitPolicyDecisionType)>(
-      view, "decide-policy",
-      [this](WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) -> gboolean {
-        if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return false;
-        auto* action =
-            ::webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
-        std::string url = ::webkit_uri_request_get_uri(::webkit_navigation_action_get_request(action));
-        if (canShow(schemeOf(url))) return false;
-        ::webkit_policy_decision_ignore(decision);
-        if (mayOpenLinks(view, action)) onLink_(url);
-        return true;
-      });
+  connect(view, "decide-policy",
+          [this](WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
+            if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return false;
+            auto* action =
+                ::webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+            std::string url = ::webkit_uri_request_get_uri(::webkit_navigation_action_get_request(action));
+            if (canShow(schemeOf(url))) return false;
+            ::webkit_policy_decision_ignore(decision);
+            if (mayOpenLinks(view, action)) onLink_(url);
+            return true;
+          });
 }
 
 // Strangers' pages may only when somebody has clicked there, as in a browser. A frame counts as the page around it.

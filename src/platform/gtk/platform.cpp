@@ -17,6 +17,7 @@ namespace {
 struct Backend {
   explicit Backend(const Identity& identity, const Folders& folders)
       : pages(loop, folders.appData + "/web-view"),
+        menus(identity.version),
         windows(loop, pages, menus, identity.iconPNG),
         dialogs(loop, windows),
         desktop(loop, windows, folders, identity.name) {

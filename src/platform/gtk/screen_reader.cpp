@@ -90,13 +90,12 @@ gboolean onReturn(GtkWidget* view, GdkEvent*) {
 
 void helpScreenReader(WebKitWebView* view) {
   auto* manager = ::webkit_web_view_get_user_content_manager(view);
-  connect<void(WebKitUserContentManager*, WebKitJavascriptResult*)>(
-      manager, "script-message-received::news", [view](WebKitUserContentManager*, WebKitJavascriptResult* news) {
-        tell(GTK_WIDGET(view), taken(::jsc_value_to_string(::webkit_javascript_result_get_js_value(news))));
-      });
+  connect(manager, "script-message-received::news", [view](WebKitUserContentManager*, WebKitJavascriptResult* news) {
+    tell(GTK_WIDGET(view), taken(::jsc_value_to_string(::webkit_javascript_result_get_js_value(news))));
+  });
   ::webkit_user_content_manager_register_script_message_handler(manager, "news");
   showCaret(::webkit_web_view_get_settings(view));
-  connect<gboolean(GtkWidget*, GdkEvent*)>(view, "focus-in-event", &onReturn);
+  connect(view, "focus-in-event", &onReturn);
 }
 
 }  // namespace pelora::platform::gtk

@@ -30,18 +30,17 @@ void paintBackground(GtkWidget* box, WebKitWebView* page, Background background)
   paint();
 
   // The desktop may say only now that it is a dark one.
-  auto* onChange = newClosure<void(GObject*, GParamSpec*)>([paint](GObject*, GParamSpec*) { paint(); });
+  auto* onChange = newClosure(std::function([paint](GObject*, GParamSpec*) { paint(); }));
   ::g_object_watch_closure(G_OBJECT(page), onChange);
   ::g_signal_connect_closure(::gtk_settings_get_default(), "notify::gtk-application-prefer-dark-theme", onChange,
                              false);
   std::shared_ptr<GClosure> painting(::g_closure_ref(onChange), &::g_closure_unref);
-  connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed",
-                                                 [painting](WebKitWebView* page, WebKitLoadEvent event) {
-                                                   if (event != WEBKIT_LOAD_FINISHED) return;
-                                                   constexpr GdkRGBA white{1, 1, 1, 1};
-                                                   ::g_closure_invalidate(painting.get());
-                                                   ::webkit_web_view_set_background_color(page, &white);
-                                                 });
+  connect(page, "load-changed", [painting](WebKitWebView* page, WebKitLoadEvent event) {
+    if (event != WEBKIT_LOAD_FINISHED) return;
+    constexpr GdkRGBA white{1, 1, 1, 1};
+    ::g_closure_invalidate(painting.get());
+    ::webkit_web_view_set_background_color(page, &white);
+  });
 }
 
 // Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
@@ -73,14 +72,14 @@ void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
   auto close = [page, isClosing] {
     if (std::exchange(*isClosing, false)) ::webkit_web_view_try_close(page);
   };
-  connect<gboolean(GtkWidget*, GdkEvent*)>(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
+  connect(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
     if (std::exchange(*isClosing, true)) return true;
     callLater(page, longest, close);
     // One whose process has died takes no keys. It has lost its address, too.
     ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? close() : sendEmptyKey(frame);
     return true;
   });
-  connect<gboolean(GtkWidget*, GdkEventKey*)>(frame, "key-press-event", [close](GtkWidget* frame, GdkEventKey* event) {
+  connect(frame, "key-press-event", [close](GtkWidget* frame, GdkEventKey* event) {
     if (!handleKey(GTK_WINDOW(frame), event) && event->keyval == GDK_KEY_VoidSymbol) close();
     return true;  // or GTK would go through all of this again
   });
@@ -95,11 +94,11 @@ void ask(GtkWindow* frame, WebKitScriptDialog* question) {
   if (!leaves && !tells) message.buttons.push_back("Cancel");
   auto* dialog = newMessage(message, frame);
   ::webkit_script_dialog_ref(question);
-  connect<void(GtkDialog*, int)>(dialog, "response", [=](GtkDialog* dialog, int response) {
+  connect(dialog, "response", [=](GtkDialog* dialog, int response) {
     if (!tells) ::webkit_script_dialog_confirm_set_confirmed(question, response == (leaves ? 1 : 0));
     ::gtk_widget_destroy(GTK_WIDGET(dialog));
   });
-  connect<void(GtkWidget*)>(dialog, "destroy", [question](GtkWidget*) {
+  connect(dialog, "destroy", [question](GtkWidget*) {
     ::webkit_script_dialog_close(question);
     ::webkit_script_dialog_unref(question);
   });
@@ -165,22 +164,19 @@ void Windows::bringForward(GtkWindow* frame) {
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
   closeAfterLastKey(window.frame, window.page);
-  connect<void(WebKitWebView*)>(window.page, "close",
-                                [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
+  connect(window.page, "close", [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
 
-  connect<gboolean(WebKitWebView*, WebKitScriptDialog*)>(
-      window.page, "script-dialog",
-      [this, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) -> gboolean {
-        auto type = ::webkit_script_dialog_get_dialog_type(question);
-        if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
-        if (loop_.leaving() && type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
-          ::webkit_script_dialog_confirm_set_confirmed(question, true);  // nobody can be asked any more
-        else
-          ask(frame, question);
-        return true;
-      });
+  connect(window.page, "script-dialog", [this, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
+    auto type = ::webkit_script_dialog_get_dialog_type(question);
+    if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
+    if (loop_.leaving() && type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
+      ::webkit_script_dialog_confirm_set_confirmed(question, true);  // nobody can be asked any more
+    else
+      ask(frame, question);
+    return true;
+  });
 
-  connect<void(GtkWidget*)>(window.frame, "destroy", [this, label](GtkWidget*) {
+  connect(window.frame, "destroy", [this, label](GtkWidget*) {
     windows_.erase(label);
     if (windows_.empty()) loop_.requestExit(0);
   });
@@ -243,8 +239,6 @@ Result<WindowState> Windows::state(std::string_view label) const {
   state.scale = ::gtk_widget_get_scale_factor(GTK_WIDGET(frame));
   state.focused = ::gtk_window_is_active(frame);
   state.visible = ::gtk_widget_get_visible(GTK_WIDGET(frame));
-  state.resizable = ::gtk_window_get_resizable(frame);
-  state.decorated = ::gtk_window_get_decorated(frame);
 
   auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
   auto flags = ::gdk_window_get_state(surface);

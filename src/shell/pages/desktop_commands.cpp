@@ -228,7 +228,7 @@ Rows windowRows() {
       {"internal_toggle_maximize", toWindow(&platform::Windows::toggleMaximize)},
       {"is_always_on_top", ofWindow([](const WindowState& window) { return window.alwaysOnTop; })},
       {"is_closable", answer(yes)},
-      {"is_decorated", ofWindow([](const WindowState& window) { return window.decorated; })},
+      {"is_decorated", answer(yes)},
       {"is_enabled", answer(yes)},
       {"is_focused", ofWindow([](const WindowState& window) { return window.focused; })},
       {"is_fullscreen", ofWindow([](const WindowState& window) { return window.fullscreen; })},
@@ -236,7 +236,7 @@ Rows windowRows() {
       {"is_maximized", ofWindow([](const WindowState& window) { return window.maximized; })},
       {"is_minimizable", answer(yes)},
       {"is_minimized", ofWindow([](const WindowState& window) { return window.minimized; })},
-      {"is_resizable", ofWindow([](const WindowState& window) { return window.resizable; })},
+      {"is_resizable", answer(yes)},
       {"is_visible", ofWindow([](const WindowState& window) { return window.visible; })},
       {"monitor_from_point",
        [](const Program& program, const Call& call) -> Result<std::string> {

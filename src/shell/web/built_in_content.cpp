@@ -6,9 +6,7 @@ namespace pelora::shell {
 
 std::optional<std::string> BuiltInContent::lookup(std::string_view key) const {
   if (entries.empty()) return {};
-  auto hash = content_index::hash(key);
-  auto displacement = displacements[hash % displacements.size()];
-  const auto& entry = entries[content_index::position(hash, displacement, entries.size())];
+  const auto& entry = entries[places[placeOf(key, seed, places.size())]];
   if (entry.key != key) return {};
 
   std::string content(entry.size, '\0');

@@ -18,9 +18,10 @@ struct ContentEntry {
 // release has been downloaded. Constant data, made from the site's folder when the program is built.
 // Any thread may look up at any time.
 struct BuiltInContent {
-  std::span<const ContentEntry> entries;         // each at the position given by its key's hash
-  std::span<const std::uint32_t> displacements;  // one for each bucket of keys
-  const char* bodies = nullptr;                  // one Brotli stream after the other
+  std::span<const ContentEntry> entries;
+  std::span<const std::uint16_t> places;  // the number of the entry whose key has this place
+  std::uint64_t seed = 0;                 // with it, no two keys have the same
+  const char* bodies = nullptr;           // one Brotli stream after the other
 
   // The whole file under exactly this key.
   std::optional<std::string> lookup(std::string_view key) const;
@@ -28,25 +29,10 @@ struct BuiltInContent {
 
 const BuiltInContent& builtInContent();
 
-// The index needs no search: a key's hash picks a bucket, and with that bucket's displacement it
-// gives a position that no other key has. The displacements are found when the site is packed.
-namespace content_index {
-
-constexpr std::uint64_t scatter(std::uint64_t value) {
-  value = (value ^ (value >> 33)) * 0xFF51AFD7ED558CCD;
-  value = (value ^ (value >> 33)) * 0xC4CEB9FE1A85EC53;
-  return value ^ (value >> 33);
+// The place of a key among so many.
+constexpr std::size_t placeOf(std::string_view key, std::uint64_t seed, std::size_t places) {
+  for (unsigned char c : key) seed = (seed ^ c) * 0x100000001B3;
+  return (seed ^ (seed >> 32)) % places;
 }
 
-constexpr std::uint64_t hash(std::string_view key) {
-  std::uint64_t value = 0xCBF29CE484222325;
-  for (unsigned char c : key) value = (value ^ c) * 0x100000001B3;
-  return scatter(value);
-}
-
-constexpr std::size_t position(std::uint64_t hash, std::uint32_t displacement, std::size_t entries) {
-  return scatter(hash + displacement) % entries;
-}
-
-}  // namespace content_index
 }  // namespace pelora::shell

@@ -5,7 +5,6 @@
 #include "http/message.h"
 #include "shell/bridge/client.h"
 #include "shell/log.h"
-#include "shell/web/cache.h"
 
 namespace pelora::shell {
 
@@ -39,13 +38,9 @@ bool Drafts::exist() const {
   auto tenant = numberMember(config, "tenant_id"), user = numberMember(config, "user_id");
   auto account = fmt::format("/{}/{}/", tenant, user);
   std::lock_guard lock(mutex_);
-  for (const auto& [name, draft] : drafts_) {
-    if (name.starts_with("draft.") || name.find(account) != name.npos) return true;
-  }
-  // Earlier versions left them to the web view, and this to the shell. The page brings them here when it is shown.
-  std::error_code unknown;
-  return !fs::exists(folder_, unknown) &&
-         readBundleMarker(data_ / "web-cache", fmt::format("drafts-{}-{}", tenant, user));
+  return std::ranges::any_of(drafts_, [&](const auto& draft) {
+    return draft.first.starts_with("draft.") || draft.first.find(account) != std::string::npos;
+  });
 }
 
 std::string Drafts::asModule() const {

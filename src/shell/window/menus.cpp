@@ -24,9 +24,7 @@ MenuEntry submenu(std::string label, std::vector<MenuEntry> entries) {
   return {.kind = MenuEntry::submenu, .label = std::move(label), .entries = std::move(entries)};
 }
 
-std::vector<MenuEntry> appMenu(const ShellSettings& settings) {
-  auto about = standard(Role::about, "About Pelora");
-  about.about = {.name = settings.productName, .version = settings.version};
+std::vector<MenuEntry> appMenu() {
   return {
       submenu("File", {action("file_new_doc", "New document", "CmdOrCtrl+N"), separator(),
                        standard(Role::quit, "Quit Pelora")}),
@@ -36,7 +34,8 @@ std::vector<MenuEntry> appMenu(const ShellSettings& settings) {
       submenu("History", {action("history_back", "Back", "Alt+Left"), action("history_forward", "Forward", "Alt+Right"),
                           separator(), action("history_reload", "Reload", "CmdOrCtrl+R")}),
       submenu("Help", {action("help_check_updates", "Check for updates..."), separator(),
-                       action("help_open_diagnostics", "Open diagnostics folder"), separator(), about}),
+                       action("help_open_diagnostics", "Open diagnostics folder"), separator(),
+                       standard(Role::about, "About Pelora")}),
   };
 }
 
@@ -65,8 +64,8 @@ void showDiagnostics(platform::Platform& platform) {
 
 }  // namespace
 
-Result<> installMenus(platform::Platform& platform, const ShellSettings& settings, PageEvents& events,
-                      WebBundles& bundles, SelfUpdate& updates, Tasks& tasks) {
+Result<> installMenus(platform::Platform& platform, PageEvents& events, WebBundles& bundles, SelfUpdate& updates,
+                      Tasks& tasks) {
   auto sendToPages = [&](const char* action) { return [&events, action] { events.sendText("menu-action", action); }; };
   auto runInMain = [&](const char* script) {
     return [&windows = platform.windows, script] { (void)windows.runScript("main", script); };  // if it's there
@@ -94,7 +93,7 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
   platform.menus.onAction([actions](const std::string& id) {
     if (auto action = actions.find(id); action != actions.end()) action->second();
   });
-  TRY(platform.menus.setAppMenu(appMenu(settings)));
+  TRY(platform.menus.setAppMenu(appMenu()));
   return platform.menus.addTray(
       {.id = "main", .tooltip = "Pelora", .iconPNG = std::string(embedded::icon), .menu = trayMenu()});
 }

@@ -21,7 +21,7 @@ bool showMainWindow(platform::Windows& windows) {
   return shown.has_value();
 }
 
-bool showQuickCapture(platform::Windows& windows) {
+void showQuickCapture(platform::Windows& windows) {
   auto shown = show(windows, {
                                  .label = "quick-capture",
                                  .title = "Quick capture",
@@ -34,7 +34,6 @@ bool showQuickCapture(platform::Windows& windows) {
                                  .background = pageColours,
                              });
   orLog("[quick-capture] window create failed", shown);
-  return shown.has_value();
 }
 
 platform::WindowSpec mainWindow() {

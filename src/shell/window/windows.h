@@ -9,9 +9,9 @@
 namespace pelora::shell {
 
 // Both bring their window to the front, and make it when it isn't there: either may be closed while the
-// other stays open. False, with a line in the log, when the desktop refuses.
-bool showMainWindow(platform::Windows& windows);
-bool showQuickCapture(platform::Windows& windows);  // for a note in between
+// other stays open. When the desktop refuses, that stands in the log.
+bool showMainWindow(platform::Windows& windows);    // false then
+void showQuickCapture(platform::Windows& windows);  // for a note in between
 
 platform::WindowSpec mainWindow();
 

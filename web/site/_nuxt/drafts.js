@@ -144,15 +144,4 @@ export const titleAndText = ({ title, text }) => (title.trim() ? [title.trim(), 
 export const drafts = () =>
   numbers().sort().reverse().map((id) => ({ id, path: `/drafts/${id}`, title: titleAndText(readDraft(id))[0] }));
 
-// Earlier versions left all this to the web view, the first ones a single text for each window.
-const left = Object.keys(localStorage).filter((key) => /^pelora\.(account$|draft[./])/.test(key));
-for (const key of left) {
-  const [name, text] = [key.slice('pelora.'.length), localStorage.getItem(key)];
-  if (!all.has(name)) put(name, name === 'account' ? text : JSON.parse(text));
-}
-for (const [id, ...keys] of [['0', 'pelora.title', 'pelora.text'], ['1', '', 'pelora.capture']]) {
-  const [title, text] = keys.map((key) => localStorage.getItem(key) ?? '');
-  if (title || text) put(`draft.${id}`, { title, text });
-  left.push(...keys);
-}
-store().then(() => trouble || left.forEach((key) => localStorage.removeItem(key)));
+store(); // tells which of them are on the disk

@@ -242,5 +242,14 @@ space.addEventListener('keydown', (event) => {
 query.addEventListener('input', searchAnew);
 space.addEventListener('change', searchAnew);
 addEventListener('visit', markCurrent);
-addEventListener('drafts', showRows); // with every key that is written
+// A draft comes and goes at once. Its title waits until the keys pause, or each would wait for the window to be drawn.
+let count = 0;
+let nextRows;
+addEventListener('drafts', () => {
+  const before = count;
+  count = drafts().length;
+  clearTimeout(nextRows);
+  if (count !== before) showRows();
+  else nextRows = setTimeout(showRows, 100);
+});
 showRows();

@@ -38,10 +38,13 @@ sheet.querySelector('.discard').addEventListener('click', () => {
   notice('discarded', `“${titleAndText(discarded)[0]}” is discarded.`, { action: 'Undo', act: undo });
 });
 
+// Only a new line changes the height, and only less text can take one away.
+let fitted; // the length of the title that it fits
 function fitTitle() {
   const { title } = parts;
-  title.style.height = 'auto';
-  title.style.height = `${title.scrollHeight}px`;
+  if (title.value.length < fitted) title.style.height = '';
+  if (title.scrollHeight > title.clientHeight) title.style.height = `${title.scrollHeight}px`;
+  fitted = title.value.length;
 }
 
 function show() {
@@ -51,6 +54,7 @@ function show() {
   if (sheet.hidden) return;
   draft = draftID() ?? `${Date.now()}`;
   writing.show(draft);
+  fitted = Infinity;
   fitTitle();
   if (!history.state?.glance) (parts.title.value || parts.text.value ? parts.text : parts.title).focus();
 }

@@ -136,6 +136,8 @@ addEventListener('keydown', (event) => {
     event.preventDefault();
     $('query').select();
   }
+  // With nothing selected, the web view would empty the clipboard.
+  if (event.key === 'c' && isCommand && !isTyping && getSelection().isCollapsed) event.preventDefault();
   if (event.key === 'Escape' && !event.isComposing && event.target !== $('query')) returnToList();
 });
 

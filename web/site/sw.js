@@ -1,1 +1,0 @@
-// This site needs no service worker. One that is asked for does nothing.
