@@ -1,5 +1,6 @@
 #include "agents/adapters/cursor/cursor_adapter.h"
 
+#include "base/json_at.h"
 #include "base/json_value.h"
 #include "base/secrets.h"
 #include "base/stray_processes.h"
@@ -12,96 +13,14 @@ namespace {
 constexpr int protocolVersion = 1;
 constexpr std::string_view signInMethod = "cursor_login";
 
-struct CursorGreeting {
-  struct Method {
-    std::string id;
-
-    void members(auto&& json) { json("id", id); }
-  };
-  struct Capabilities {
-    struct Prompts {
-      bool image = false;
-
-      void members(auto&& json) { json("image", image); }
-    };
-    bool loadSession = false;
-    Prompts prompts;
-
-    void members(auto&& json) {
-      json("loadSession", loadSession);
-      json("promptCapabilities", prompts);
-    }
-  };
-  struct Agent {
-    std::string version;
-
-    void members(auto&& json) { json("version", version); }
-  };
-  std::int64_t protocolVersion = 0;
-  Capabilities capabilities;
-  Agent agent;
-  std::vector<Method> methods;
-
-  void members(auto&& json) {
-    json("protocolVersion", protocolVersion);
-    json("agentCapabilities", capabilities);
-    json("agentInfo", agent);
-    json("authMethods", methods);
+// The name of the option that chooses the model of a session.
+std::string modelOptionOf(const json::Raw& session) {
+  for (const auto& [option] : json::at<std::vector<json::Raw>>(session.text, "configOptions")) {
+    auto id = text::trimmed(json::at(option, "id"));
+    if (json::at(option, "category") == "model" && !id.empty()) return id;
   }
-
-  bool offersSignIn() const {
-    return std::any_of(methods.begin(), methods.end(), [](const Method& method) { return method.id == signInMethod; });
-  }
-};
-
-struct About {
-  std::string sessionID, toolCallID;
-
-  void members(auto&& json) {
-    json("sessionId", sessionID);
-    json("toolCallId", toolCallID);
-  }
-};
-
-struct ModelList {
-  struct Model {
-    std::string value, name;
-
-    void members(auto&& json) {
-      json("value", value);
-      json("name", name);
-    }
-  };
-  std::vector<Model> models;
-
-  void members(auto&& json) { json("models", models); }
-};
-
-struct OpenedSession {
-  struct Option {
-    std::string id, category;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("category", category);
-    }
-  };
-  std::string id;
-  std::vector<Option> options;
-
-  void members(auto&& json) {
-    json("sessionId", id);
-    json("configOptions", options);
-  }
-
-  // The name of the option that chooses the model.
-  std::string modelOption() const {
-    for (const auto& [id, category] : options) {
-      if (category == "model" && !text::isBlank(id)) return text::trimmed(id);
-    }
-    return "model";
-  }
-};
+  return "model";
+}
 
 // Until the greeting has told what else this version can do.
 runtime::RuntimeCapabilities atLeast(runtime::RuntimeCapabilities usual) {
@@ -159,15 +78,18 @@ void CursorAdapter::greet() {
       {"clientCapabilities", {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
       {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", "desktop"}}}};
   cursor_->callThen("initialize", hello, [this](const Result<std::string>& reply) {
-    auto greeting = JSONRPCProcess::decoded<CursorGreeting>(reply);
-    if (!greeting) return greeting_.end(fail(greeting.error()));
-    if (greeting->protocolVersion != 0 && greeting->protocolVersion != protocolVersion) {
-      return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", greeting->protocolVersion));
+    if (!reply) return greeting_.end(fail(reply.error()));
+    auto protocol = json::at<int>(*reply, "protocolVersion");
+    if (protocol != 0 && protocol != protocolVersion) {
+      return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", protocol));
     }
-    capabilities_.imageInput = options_.attachment && greeting->capabilities.prompts.image;
-    capabilities_.resume = options_.resumeVerified && greeting->capabilities.loadSession;
-    version_ = sanitizeText(greeting->agent.version, {.bytes = 40});
-    if (!greeting->offersSignIn()) return greeting_.end({});
+    auto abilities = json::at<json::Raw>(*reply, "agentCapabilities").text;
+    capabilities_.imageInput = options_.attachment && json::at<bool>(abilities, "promptCapabilities", "image");
+    capabilities_.resume = options_.resumeVerified && json::at<bool>(abilities, "loadSession");
+    version_ = sanitizeText(json::at(*reply, "agentInfo", "version"), {.bytes = 40});
+    auto methods = json::at<std::vector<json::Raw>>(*reply, "authMethods");
+    auto isSignIn = [](const json::Raw& method) { return json::at(method.text, "id") == signInMethod; };
+    if (std::none_of(methods.begin(), methods.end(), isSignIn)) return greeting_.end({});
     cursor_->callThen("authenticate", json::Value{{"methodId", signInMethod}}, [this](const Result<std::string>& done) {
       if (done) return greeting_.end({});
       cursor_->close();  // so that another one is started when the user has signed in
@@ -178,11 +100,11 @@ void CursorAdapter::greet() {
 
 void CursorAdapter::onMessage(const RPCMessage& message) {
   // Cursor's own messages name no session, at most a call of one of its tools.
-  auto about = json::decode<About>(message.params.text).value_or(About());
+  auto session = json::at(message.params.text, "sessionId"), toolCall = json::at(message.params.text, "toolCallId");
   auto turns = turns_.all();
-  bool isUnnamed = about.sessionID.empty();
+  bool isUnnamed = session.empty();
   auto turn = std::find_if(turns.begin(), turns.end(), [&](const auto& one) {
-    return isUnnamed ? one->knows(about.toolCallID) : one->sessionID == about.sessionID;
+    return isUnnamed ? one->knows(toolCall) : one->sessionID == session;
   });
   if (turn == turns.end() && isUnnamed && turns.size() == 1) turn = turns.begin();
   if (turn != turns.end()) {
@@ -209,15 +131,15 @@ Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context
   health.protocolVersion = fmt::format("acp/{}", protocolVersion);
   if (health.version.empty()) health.version = version_;
 
-  auto listed = call<ModelList>(context, "cursor/list_available_models", json::Value::object());
+  auto listed = call(context, "cursor/list_available_models", json::Value::object());
   if (!listed) {
     health.state = "degraded";
     health.message = "Cursor model discovery is unavailable";
     return instance;
   }
-  for (const auto& [value, name] : listed->models) {
-    std::string id(text::trim(value));
-    if (!id.empty()) instance.models.push_back({.id = id, .label = firstNonBlank({name, id})});
+  for (const auto& [model] : json::at<std::vector<json::Raw>>(listed->text, "models")) {
+    auto id = text::trimmed(json::at(model, "value"));
+    if (!id.empty()) instance.models.push_back({.id = id, .label = firstNonBlank({json::at(model, "name"), id})});
   }
   return instance;
 }
@@ -248,10 +170,10 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
 
   for (const auto& earlier : turns_.earlier(request.segmentID, sessionID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Cursor has ended");  // it couldn't be stopped otherwise
-  OpenedSession session;
-  if (sessionID.empty()) {
-    session = TRY(call<OpenedSession>(context, "session/new", parameters));
-    sessionID = text::trim(session.id);
+  json::Raw session;
+  if (!resumed) {
+    session = TRY(call(context, "session/new", parameters));
+    sessionID = text::trimmed(json::at(session.text, "sessionId"));
     if (sessionID.empty()) return fail("Cursor returned an empty session identifier");
   } else {
     parameters["sessionId"] = sessionID;
@@ -264,14 +186,15 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     if (turn->refused) refused_ = true;
   }));
   auto prepared = [&]() -> Result<> {
-    if (session.id.empty()) {
-      auto loaded = call<OpenedSession>(turn->life, "session/load", parameters);
+    if (resumed) {
+      auto loaded = call(turn->life, "session/load", parameters);
       bool unknown = !loaded && text::lower(loaded.error().text()).find("not found") != std::string::npos;
       if (unknown) return runtime::forgottenSession("Cursor");
       session = TRY(std::move(loaded));
     }
     if (request.modelID.empty()) return {};
-    const json::Value choice{{"sessionId", sessionID}, {"configId", session.modelOption()}, {"value", request.modelID}};
+    const json::Value choice{
+        {"sessionId", sessionID}, {"configId", modelOptionOf(session)}, {"value", request.modelID}};
     TRY(call(turn->life, "session/set_config_option", choice));
     return {};
   }();

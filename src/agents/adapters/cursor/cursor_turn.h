@@ -82,10 +82,8 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
   void end(const Result<std::string>& reply);
 
   void onUpdate(const json::Raw& parameters);
-  void emitThought();
   void onText(std::string text);
   void onTool(const std::string& callID, std::string name, std::string_view status, bool begins);
-  void onTodos(const json::Raw& parameters);
 
   bool onRequest(const RPCMessage& message);
   bool askApproval(const RPCMessage& message);
@@ -101,7 +99,7 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
 
   // For the thread that reads.
   std::map<std::string, std::string> toolNames_;  // by call
-  std::string answer_, thought_;
+  std::string answer_;
   char last_ = '\n';    // of what has been said
   bool apart_ = false;  // what is said next begins a paragraph
 };

@@ -136,7 +136,7 @@ void OpencodeTurn::emitTool(const Part& part) {
   const auto& state = part.state;
   runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(ownNameOf(part.tool, request), eventTextLimit)};
   if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
-    tool.command = runtime::sanitizeToolDetail(read<opencode::ToolInput>(state.input).command);
+    tool.command = runtime::sanitizeToolDetail(json::at(state.input.text, "command"));
     tool.workingDirectory = runtime::approvalWorkingDirectory(request.workingDirectory);
   }
   if (state.status == "running") {
@@ -155,9 +155,10 @@ void OpencodeTurn::emitTool(const Part& part) {
 
 // OpenCode counts each message by itself; the event has the sum of the turn.
 void OpencodeTurn::emitUsage(const Info& message) {
-  const auto& [input, output, cache] = message.tokens;
-  if (input == 0 && output == 0 && cache.read == 0 && message.cost == 0) return;
-  Usage usage{input, output, cache.read, std::int64_t(std::clamp(message.cost, 0.0, 1e6) * 1e6)};
+  auto count = [&](auto... path) { return json::at<std::int64_t>(message.tokens.text, path...); };
+  Usage usage{count("input"), count("output"), count("cache", "read"),
+              std::int64_t(std::clamp(message.cost, 0.0, 1e6) * 1e6)};
+  if (usage == Usage()) return;
   if (std::exchange(usage_[message.id], usage) == usage) return;
   runtime::UsageEvent sum{.currency = "USD"};
   for (const auto& [id, part] : usage_) {

@@ -30,7 +30,7 @@ OpencodeTranscript::Speaker OpencodeTranscript::add(const OpencodeEvent& event) 
   auto session = firstNonBlank({properties.sessionID, properties.part.sessionID, properties.info.sessionID});
   if (event.type == "session.created" && isOurs(named(properties.info.parentID))) subagents_.insert(session);
   auto speaker = named(session);
-  const auto& helper = properties.part.state.metadata.sessionID;
+  auto helper = json::at(properties.part.state.metadata.text, "sessionId");  // does the tool's work
   if (isOurs(speaker) && !helper.empty()) subagents_.insert(helper);
   if (isOurs(speaker)) follow(properties);
   return speaker;
@@ -95,12 +95,12 @@ std::string OpencodeTranscript::wholeAnswer(const opencode::Reply& last) const {
 std::string toolProgressLabel(const opencode::Part& part) {
   constexpr std::string_view editors[] = {"edit", "write", "patch", "multiedit"};
   auto tool = text::lower(part.tool);
-  auto input = opencode::read<opencode::ToolInput>(part.state.input);
-  if (auto command = text::firstLine(input.command); tool == "bash" && !command.empty()) {
-    return fmt::format("run: {}", command);
-  }
+  const auto& input = part.state.input.text;
+  std::string command(text::firstLine(json::at(input, "command")));
+  if (tool == "bash" && !command.empty()) return "run: " + command;
   bool edits = text::isOneOf(tool, editors);
-  auto file = fs::path(firstNonBlank({input.filePath, edits ? input.path : ""})).filename().string();
+  auto place = firstNonBlank({json::at(input, "filePath"), edits ? json::at(input, "path") : ""});
+  auto file = fs::path(place).filename().string();
   if (edits && !file.empty()) return fmt::format("{}: {}", part.tool, file);
   if (tool == "read" && !file.empty()) return "read: " + file;
   auto title = text::firstLine(part.state.title);
