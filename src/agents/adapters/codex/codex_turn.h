@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/adapters/codex/codex_message_assembly.h"
+#include "agents/adapters/answer_assembly.h"
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/provider_turn.h"
 #include "agents/adapters/waiting_requests.h"
@@ -130,7 +130,7 @@ class CodexTurn : public ProviderTurn {
   std::string turnID_, lastError_;
   std::set<std::string> runningTools_;
   std::map<std::string, std::string> subAgents_;  // the turn that each thread is at; empty when it has done
-  CodexMessageAssembly answer_;
+  AnswerAssembly answer_;
 };
 
 }  // namespace pelora::agents

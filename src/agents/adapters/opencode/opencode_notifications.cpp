@@ -91,7 +91,8 @@ void OpencodeTurn::finish(std::string_view reply) {
   if (isOwnPrompt || (error && error->isAbort())) return events.emitOutcome("cancelled");
   if (error && !error->name.empty()) return finishFailed(errorOf(*error));
 
-  auto answer = request.isStructured() ? textOf(last) : transcript_.wholeAnswer(last);
+  answer_.complete(last.info.id, textOf(last));
+  auto answer = request.isStructured() ? textOf(last) : answer_.text();
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   emitUsage(last.info);
   auto why = whyBrokenOff(last.info.finish);
@@ -125,7 +126,7 @@ void OpencodeTurn::onMessage(const Properties& event) { emitUsage(event.info); }
 
 void OpencodeTurn::onPart(const Properties& event) {
   const auto& part = event.part;
-  auto added = transcript_.answerIn(event);
+  auto added = answer_.add(part.type.empty() ? event.messageID : part.messageID, transcript_.textIn(event));
   if (!added.empty()) events.emitDelta(added);
   if (part.type == "step-start") emitProgress("OpenCode started a new step");
   if (part.type == "step-finish") emitProgress("OpenCode completed a step");

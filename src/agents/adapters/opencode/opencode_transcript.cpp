@@ -7,16 +7,6 @@
 
 namespace pelora::agents {
 
-namespace {
-
-// What parts a new message from a text before it.
-std::string_view emptyLineAfter(std::string_view text) {
-  if (text.empty() || text.ends_with("\n\n")) return {};
-  return text.ends_with('\n') ? "\n" : "\n\n";
-}
-
-}  // namespace
-
 OpencodeTranscript::Speaker OpencodeTranscript::add(const OpencodeEvent& event) {
   const auto& properties = event.properties;
   auto named = [this](const std::string& session) {
@@ -67,29 +57,6 @@ std::string_view OpencodeTranscript::textIn(const opencode::Properties& event) c
   const std::string* origins[] = {&event.messageID, &event.partID, &event.part.messageID, &event.part.id};
   bool isNote = std::any_of(std::begin(origins), std::end(origins), [this](auto* id) { return notes_.contains(*id); });
   return isText && !isNote ? event.delta : std::string_view();
-}
-
-std::string OpencodeTranscript::answerIn(const opencode::Properties& event) {
-  auto text = textIn(event);
-  if (text.empty()) return {};
-  const auto& messageID = event.part.type.empty() ? event.messageID : event.part.messageID;
-  std::string added;
-  if (messageID != messageID_) {
-    earlier_ += std::exchange(message_, {});
-    messageID_ = messageID;
-    added = emptyLineAfter(earlier_);
-    earlier_ += added;
-  }
-  message_ += text;
-  return added.append(text);
-}
-
-std::string OpencodeTranscript::wholeAnswer(const opencode::Reply& last) const {
-  bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
-  auto answer = isOther ? earlier_ + message_ : earlier_;
-  auto text = textOf(last);
-  if (!text.empty()) answer += emptyLineAfter(answer);
-  return answer + text;
 }
 
 std::string toolProgressLabel(const opencode::Part& part) {

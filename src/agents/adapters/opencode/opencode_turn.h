@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 
+#include "agents/adapters/answer_assembly.h"
 #include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/provider_turn.h"
 #include "agents/adapters/stall_watch.h"
@@ -83,6 +84,7 @@ class OpencodeTurn : public ProviderTurn {
 
   // For the thread that listens.
   OpencodeTranscript transcript_{sessionID};
+  AnswerAssembly answer_;
   std::set<std::string> startedTools_;
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;
