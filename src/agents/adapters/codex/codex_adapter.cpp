@@ -25,9 +25,6 @@ int majorOf(std::string_view version) {
 }  // namespace
 
 Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
-  TRY_IN("Codex provider instance", runtime::validateInstance(options.instance));
-  if (options.instance.provider != "codex") return fail("Codex adapter requires a Codex provider instance");
-  if (text::isBlank(options.workingDirectory)) return fail("Codex managed working directory is required");
   options.instance.capabilities.modelControls = true;
   auto codex = TRY(JSONRPCProcess::start(options.command, "Codex", options.errorOutput));
   std::shared_ptr<CodexAdapter> adapter(new CodexAdapter(std::move(options), std::move(codex)));
@@ -99,8 +96,8 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(checkCodexPosture(request));
   TRY(greeting_.await(context, *codex_));
-  auto images = TRY(imagesOf(context, request));
-  auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
+  auto images = TRY(options_.filesOf(context, request));
+  auto tools = options_.tools(context, request);
   if (!tools) return fail(sanitizeError(tools.error(), agentTextLimit, "Codex request failed"));
 
   for (const auto& earlier : turns_.earlier(request.segmentID, threadID)) (void)earlier->stop(context);
@@ -114,19 +111,6 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   TRY(turns_.attend(turn, std::move(tools->held), [this, turn] { attend(*turn); }));
   TRY(startTurn(context, turn, images));
   return runtime::SessionHandle{turn->sessionID, turn->events.events(), turn};
-}
-
-Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
-                                                        const runtime::ExecutionRequest& request) const {
-  std::vector<std::string> images;
-  for (const auto& attachment : request.attachments) {
-    if (!options_.attachment) return fail("Codex attachment resolver is not configured");
-    if (attachment.kind != "image") return fail("Codex only accepts image attachments");
-    auto file = options_.attachment(context, request, attachment);
-    if (!file) return fail(sanitizeError(file.error(), agentTextLimit, "Codex request failed"));
-    images.push_back(file->path);
-  }
-  return images;
 }
 
 // A thread keeps the model and effort of its last turn, so a request that names none gets those of a new thread.
@@ -168,7 +152,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const std::
   return id;
 }
 
-Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images) {
+Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<TurnFile>& images) {
   auto outcomes = std::make_shared<Queue<Result<>>>(1);
   // The next message may be of this turn already, so it is bound before that is read.
   codex_->callThen("turn/start", codexTurnParameters(turn->request, turn->sessionID, images),

@@ -2,7 +2,6 @@
 
 #include "base/json_at.h"
 #include "base/json_value.h"
-#include "base/secrets.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 
@@ -50,9 +49,6 @@ struct RunningTools {
 }  // namespace
 
 Result<std::shared_ptr<CursorAdapter>> CursorAdapter::start(CursorOptions options) {
-  TRY_IN("Cursor provider instance", runtime::validateInstance(options.instance));
-  if (options.instance.provider != "cursor") return fail("Cursor adapter requires a Cursor provider instance");
-  if (text::isBlank(options.workingDirectory)) return fail("Cursor managed working directory is required");
   auto cursor = TRY(JSONRPCProcess::start(options.command, "Cursor", options.errorOutput));
   std::shared_ptr<CursorAdapter> adapter(new CursorAdapter(std::move(options), std::move(cursor)));
   adapter->greet();
@@ -84,7 +80,7 @@ void CursorAdapter::greet() {
       return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", protocol));
     }
     auto abilities = json::at<json::Raw>(*reply, "agentCapabilities").text;
-    capabilities_.imageInput = options_.attachment && json::at<bool>(abilities, "promptCapabilities", "image");
+    capabilities_.imageInput = json::at<bool>(abilities, "promptCapabilities", "image");
     capabilities_.resume = options_.resumeVerified && json::at<bool>(abilities, "loadSession");
     version_ = sanitizeText(json::at(*reply, "agentInfo", "version"), {.bytes = 40});
     auto methods = json::at<std::vector<json::Raw>>(*reply, "authMethods");
@@ -156,17 +152,12 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   if (!text::isBlank(request.reasoningEffort)) {
     return fail("Cursor ACP reasoning effort selection is not supported by the verified integration");
   }
-  auto images = TRY(imagesOf(context, request));
+  auto images = TRY(options_.filesOf(context, request));
   auto folder = firstNonBlank({request.workingDirectory, options_.workingDirectory});
-  json::Value parameters{{"cwd", folder}, {"mcpServers", json::Value::array()}};
-  std::shared_ptr<void> tools;
-  if (options_.tools) {
-    auto given = options_.tools(context, request);
-    if (!given) return fail(sanitizeError(given.error(), agentTextLimit, "Cursor request failed"));
-    auto running = std::make_shared<RunningTools>(std::move(given->held));
-    parameters["mcpServers"] = valueOf(*given, running->mark);
-    tools = std::move(running);
-  }
+  auto given = options_.tools(context, request);
+  if (!given) return fail(sanitizeError(given.error(), agentTextLimit, "Cursor request failed"));
+  auto tools = std::make_shared<RunningTools>(std::move(given->held));
+  json::Value parameters{{"cwd", folder}, {"mcpServers", valueOf(*given, tools->mark)}};
 
   for (const auto& earlier : turns_.earlier(request.segmentID, sessionID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Cursor has ended");  // it couldn't be stopped otherwise
@@ -205,18 +196,6 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   turn->over.set();
   (void)turn->closed.await(context);
   return fail(prepared.error());
-}
-
-Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
-                                                         const runtime::ExecutionRequest& request) const {
-  std::vector<CursorImage> images;
-  for (const auto& attachment : request.attachments) {
-    if (attachment.kind != "image") return fail("Cursor only accepts image attachments");
-    auto file = options_.attachment(context, request, attachment);
-    if (!file) return fail(sanitizeError(file.error(), agentTextLimit, "Cursor request failed"));
-    images.push_back({file->mediaType, toBase64(file->bytes)});
-  }
-  return images;
 }
 
 void CursorAdapter::halt(CursorTurn& turn) {

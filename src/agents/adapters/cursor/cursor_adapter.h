@@ -44,7 +44,6 @@ class CursorAdapter : public AgentAdapter {
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        bool resumed) override;
-  Result<std::vector<CursorImage>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   void halt(CursorTurn& turn);
 
   const CursorOptions options_;

@@ -2,6 +2,7 @@
 
 #include "base/json_at.h"
 #include "base/json_value.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -39,12 +40,12 @@ CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, const run
       cursor_(cursor),
       folder_(std::move(folder)) {}
 
-void CursorTurn::prompt(const std::vector<CursorImage>& images) {
+void CursorTurn::prompt(const std::vector<TurnFile>& images) {
   auto blocks = json::Value::array();
   auto text = (request.instructions.empty() ? "" : request.instructions + "\n\n") + request.input;
   if (!text.empty()) blocks.push_back({{"type", "text"}, {"text", text}});
-  for (const auto& [mimeType, data] : images) {
-    blocks.push_back({{"type", "image"}, {"mimeType", mimeType}, {"data", data}});
+  for (const auto& image : images) {
+    blocks.push_back({{"type", "image"}, {"mimeType", image.mediaType}, {"data", toBase64(image.bytes)}});
   }
   events.emit("status.changed", {.status = "running"});
   prompted_ = true;

@@ -9,13 +9,10 @@
 
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/provider_turn.h"
+#include "agents/adapters/turn_needs.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
-
-struct CursorImage {
-  std::string mimeType, data;  // in Base64
-};
 
 // One of the answers that Cursor offers for an approval.
 struct CursorOption {
@@ -48,7 +45,7 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
 
   // Sends the request. Before that, Cursor repeats what was said in the session earlier: that becomes events, too, but
   // is no part of the answer.
-  void prompt(const std::vector<CursorImage>& images);
+  void prompt(const std::vector<TurnFile>& images);
 
   void onMessage(const RPCMessage& message);
   bool knows(const std::string& toolCallID) const { return toolNames_.contains(toolCallID); }
