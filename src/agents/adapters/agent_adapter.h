@@ -13,10 +13,16 @@ struct AdapterOptions {
   runtime::ProviderInstance instance;  // as the agent shall describe itself
   std::string workingDirectory;        // for turns that name none; as the agent sees it
 
-  // Without the first there are no attachments, without the second no tools but the agent's and the user's own.
-  LoadFile attachment;
-  GiveTools tools;
+  LoadFile attachment = [](auto&&...) { return fail("attachments are unavailable"); };
+  GiveTools tools = [](auto&&...) { return TurnTools(); };
   std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
+
+  // The request's attachments.
+  Result<std::vector<TurnFile>> filesOf(const Context& context, const runtime::ExecutionRequest& request) const {
+    std::vector<TurnFile> files;
+    for (const auto& reference : request.attachments) files.push_back(TRY(attachment(context, request, reference)));
+    return files;
+  }
 };
 
 // One of the user's agent programs as a provider of AI turns. Nobody may call its turns after it has gone.

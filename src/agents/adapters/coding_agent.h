@@ -6,7 +6,6 @@
 #include "agents/access/model_service.h"
 #include "agents/adapters/opencode/opencode_config.h"
 #include "agents/adapters/turn_needs.h"
-#include "base/json.h"
 #include "base/text.h"
 
 // The programs of the user's agents: their command lines, what their output means, how they reach their models.
@@ -83,16 +82,6 @@ class AgentOutput {
   virtual std::string_view brokenOff() const { return {}; }
 
  protected:
-  // None in a line that is no event of the agent.
-  template <class Event>
-  static std::optional<Event> eventIn(std::string_view line) {
-    line = text::trim(line);
-    if (!line.starts_with('{')) return {};
-    auto event = json::decode<Event>(line);
-    if (!event || event->type.empty()) return {};
-    return std::move(*event);
-  }
-
   std::string paragraph(std::string_view text) {
     if (text.empty()) return {};
     return (std::exchange(said_, true) ? "\n\n" : "") + std::string(text);

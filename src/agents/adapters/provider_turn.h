@@ -2,6 +2,7 @@
 
 #include "agents/adapters/agent_event_stream.h"
 #include "agents/adapters/approvals.h"
+#include "base/json_at.h"
 
 namespace pelora::agents {
 
@@ -39,6 +40,25 @@ class ProviderTurn : public runtime::RunningTurn {
                 {.approval = runtime::ApprovalEvent{
                      .requestID = requestID, .action = action, .decision = decision, .scope = scope}});
   }
+
+  // A thought comes in pieces, and is whole when something else follows.
+  void emitThought() {
+    if (thought_.empty()) return;
+    events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
+  }
+
+  // A plan as the agent tells it: each step with its text, and how far it is.
+  void emitPlan(std::string_view explanation, const std::vector<json::Raw>& steps) {
+    std::vector<std::string> lines{sanitizeAgentText(explanation)};
+    for (const auto& [step] : steps) {
+      auto text = firstNonBlank({json::at(step, "step"), json::at(step, "content"), json::at(step, "title")});
+      auto status = firstNonBlank({json::at(step, "status"), "unknown"});
+      if (!text.empty()) lines.push_back(fmt::format("[{}] {}", status, sanitizeAgentText(text)));
+    }
+    events.emit("plan.updated", {.summary = text::trimmed(text::join(lines, "\n"))});
+  }
+
+  std::string thought_;  // for the thread that reads what the agent says
 
   const std::shared_ptr<Approvals> approvals_;
 };

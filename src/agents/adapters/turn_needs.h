@@ -37,8 +37,6 @@ struct TurnFile {
   fs::path path;  // a copy that the agent may read
   std::string mediaType, bytes;
 };
-// Why a file can't be used, when the user can help it.
-inline constexpr ErrorKind unusableFile{"unusable file"};
 // For an attachment of the request, in the name of whoever it belongs to.
 using LoadFile = std::function<Result<TurnFile>(const Context& context, const runtime::ExecutionRequest& request,
                                                 const runtime::AttachmentRef& attachment)>;

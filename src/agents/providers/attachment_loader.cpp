@@ -109,7 +109,7 @@ Result<TurnFile> loadAttachment(const Context& context, Bridge& bridge, const fs
     // Models refuse other pictures, and those that aren't of the type they are said to be: in every later turn, too,
     // since a picture stays in its conversation.
     bool isReadable = text::isOneOf(found, {"image/png", "image/jpeg", "image/gif", "image/webp"});
-    if (!isReadable) return fail(unusableFile, "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
+    if (!isReadable) return fail("This picture can't be read. Use PNG, JPEG, GIF or WebP.");
     loaded.mediaType = found;
   }
 

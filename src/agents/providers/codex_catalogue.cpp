@@ -2,6 +2,7 @@
 
 #include "agents/adapters/codex/codex_models.h"
 #include "agents/cli/agent_sign_in.h"
+#include "base/json_at.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -10,16 +11,10 @@ namespace {
 
 constexpr std::size_t mostModels = 32, mostEfforts = 8;
 
-struct Effort {
-  std::string effort;
-  void members(auto&& json) { json("effort", effort); }
-};
-
 struct Model {
   std::string slug, displayName, visibility;
-  std::vector<Effort> efforts;
   std::vector<std::string> inputs, additionalTiers;
-  std::vector<CodexModelList::Tier> tiers;
+  std::vector<json::Raw> efforts, tiers;
 
   void members(auto&& json) {
     json("slug", slug);
@@ -30,11 +25,6 @@ struct Model {
     json("additional_speed_tiers", additionalTiers);
     json("service_tiers", tiers);
   }
-};
-
-struct Catalogue {
-  std::vector<Model> models;
-  void members(auto&& json) { json("models", models); }
 };
 
 using Models = std::vector<AssistantModelCapability>;
@@ -53,16 +43,16 @@ Result<Models> askCodex(Launcher& launcher, const Context& context) {
 
 std::vector<AssistantModelCapability> parseCodexModels(std::string_view catalogue) {
   std::vector<AssistantModelCapability> offered;
-  for (const auto& model : json::decode<Catalogue>(catalogue).value_or(Catalogue()).models) {
+  for (const auto& model : json::at<std::vector<Model>>(catalogue, "models")) {
     if (offered.size() == mostModels) break;
     auto id = text::trim(model.slug), label = text::trim(model.displayName);
     bool isNamed = runtime::isPlainName(id, 64) && runtime::isPlainName(label, 96, " ()._+-");
     if (model.visibility != "list" || !isNamed) continue;
     auto& one = offered.emplace_back(AssistantModelCapability{std::string(id), std::string(label), "codex"});
     for (const auto& [level] : model.efforts) {
-      auto effort = text::trim(level);
+      auto effort = text::trimmed(json::at(level, "effort"));
       if (one.reasoningEfforts.size() < mostEfforts && runtime::isPlainName(effort, 128, "_-")) {
-        one.reasoningEfforts.emplace_back(effort);
+        one.reasoningEfforts.push_back(std::move(effort));
       }
     }
     if (hasFastTier(model.additionalTiers, model.tiers)) one.speedTiers = {"fast"};

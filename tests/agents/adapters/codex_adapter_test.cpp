@@ -3,8 +3,8 @@
 #include <thread>
 
 #include "agent_turn.h"
+#include "agents/adapters/answer_assembly.h"
 #include "agents/adapters/codex/codex_command.h"
-#include "agents/adapters/codex/codex_message_assembly.h"
 #include "base/text.h"
 #include "ruled_approvals.h"
 
@@ -591,7 +591,7 @@ TEST(CodexTexts, CommandsAreShownWithoutTheShellAroundThem) {
 }
 
 TEST(CodexTexts, AnAnswerOfSeveralItemsReadsAsOne) {
-  CodexMessageAssembly answer;
+  AnswerAssembly answer;
   EXPECT_EQ(answer.add("a", "One\n"), "One\n");
   EXPECT_EQ(answer.add("b", "Two"), "\nTwo");
   EXPECT_EQ(answer.add("c", "\n\nThr"), "\n\nThr");
@@ -601,7 +601,7 @@ TEST(CodexTexts, AnAnswerOfSeveralItemsReadsAsOne) {
 }
 
 TEST(CodexTexts, WhatIsStreamedAgainStandsOnce) {
-  CodexMessageAssembly answer;
+  AnswerAssembly answer;
   EXPECT_EQ(answer.add("a", "Hello w"), "Hello w");
   answer.startAgain();
   EXPECT_EQ(answer.add("b", "Hel"), "");

@@ -377,7 +377,7 @@ TEST_F(Cursor, DescribesItself) {
   auto described = fakes::need(adapter->describe(patience()));
   EXPECT_EQ(described.health.state + described.health.version + described.health.protocolVersion, "ready9acp/1");
   EXPECT_TRUE(described.capabilities.resume);
-  EXPECT_FALSE(described.capabilities.imageInput);
+  EXPECT_TRUE(described.capabilities.imageInput);
   ASSERT_EQ(described.models.size(), 1u);
   EXPECT_EQ(described.models[0].id + described.models[0].label, "mm");
 }

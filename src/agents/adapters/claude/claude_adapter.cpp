@@ -64,14 +64,24 @@ std::vector<runtime::ModelDescriptor> safeModels(std::vector<runtime::ModelDescr
   return safe;
 }
 
+Result<std::vector<ClaudeAttachment>> encoded(const std::vector<TurnFile>& files) {
+  std::vector<ClaudeAttachment> attachments;
+  std::size_t size = 0;
+  for (const auto& file : files) {
+    auto data = toBase64(file.bytes);
+    if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
+    size += data.size();
+    if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
+    auto kind = file.mediaType.starts_with("image/") ? "image" : "pdf";
+    attachments.push_back({kind, file.mediaType, std::move(data)});
+  }
+  return attachments;
+}
+
 }  // namespace
 
 Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
-  TRY_IN("Claude provider instance", runtime::validateInstance(options.instance));
-  if (text::isBlank(options.workingDirectory)) return fail("Claude adapter configuration is incomplete");
-  auto& capabilities = options.instance.capabilities;
-  capabilities.modelControls = true;
-  if (!options.attachment) capabilities.imageInput = capabilities.pdfInput = false;
+  options.instance.capabilities.modelControls = true;
   auto helper = TRY(ClaudeHelper::start(options.command, options.errorOutput));
   return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(options), std::move(helper)));
 }
@@ -122,9 +132,8 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .input = request.input,
                             .response = request.response,
                             .profile = request.profile};
-  if (!request.attachments.empty()) message.attachments = TRY(attachmentsOf(context, request));
-  TurnTools tools;
-  if (options_.tools) tools = TRY(claude::sanitized(options_.tools(context, request)));
+  if (!request.attachments.empty()) message.attachments = TRY(encoded(TRY(options_.filesOf(context, request))));
+  auto tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
     message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
     for (const auto& tool : tools.asked) message.askedTools.push_back("mcp__pelora__" + tool);
@@ -162,29 +171,6 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
 void ClaudeAdapter::stop(const std::string& sessionID) {
   auto stopped = helper_->stop(Context().within(stopTime), sessionID);
   if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
-}
-
-Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context& context,
-                                                                   const runtime::ExecutionRequest& request) const {
-  std::vector<ClaudeAttachment> attachments;
-  std::size_t size = 0;
-  for (const auto& reference : request.attachments) {
-    if (!options_.attachment) return fail("Claude attachments are unavailable");
-    if (reference.kind != "image" && reference.kind != "pdf") return fail("Claude attachment kind is unsupported");
-    auto file = options_.attachment(context, request, reference);
-    if (!file && file.error().is(unusableFile)) return fail(file.error());
-    if (!file) return fail("Claude attachment could not be prepared");
-    const auto& type = file->mediaType;
-    if (text::isBlank(type) || file->bytes.empty()) return fail("Claude attachment materialization is invalid");
-    bool fits = reference.kind == "image" ? type.starts_with("image/") : type == "application/pdf";
-    if (!fits) return fail("Claude attachment media type is invalid");
-    auto data = toBase64(file->bytes);
-    if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
-    size += data.size();
-    if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
-    attachments.push_back({reference.kind, type, std::move(data)});
-  }
-  return attachments;
 }
 
 Result<> ClaudeAdapter::close() {

@@ -36,8 +36,6 @@ class ClaudeAdapter : public AgentAdapter {
   Result<> ensureProtocol(const Context& context);
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        bool resumed) override;
-  Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
-                                                      const runtime::ExecutionRequest& request) const;
   void stop(const std::string& sessionID);
 
   const ClaudeOptions options_;

@@ -3,94 +3,50 @@
 #include "agents/adapters/claude/claude_protocol.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/coding_agent.h"
+#include "base/json_at.h"
 #include "base/json_object.h"
 
 namespace pelora::agents {
 
 namespace {
 
-struct ClaudeLine {
-  struct Part {
-    std::string type, text;
-    void members(auto&& json) {
-      json("type", type);
-      json("text", text);
-    }
-  };
-  struct Streamed {
-    std::string type;
-    Part delta;
-    void members(auto&& json) {
-      json("type", type);
-      json("delta", delta);
-    }
-  };
-  struct Message {
-    std::string model;
-    std::vector<Part> content;
-    void members(auto&& json) {
-      json("model", model);
-      json("content", content);
-    }
-  };
-
-  std::string type, subtype, sessionID, subAgentOf, result;
-  int attempt = 0, mostAttempts = 0;  // to reach the model
-  int errorStatus = 0;                // its answer when the turn has failed
-  Streamed event;
-  json::Raw message;  // of a kind that depends on the type
-
-  void members(auto&& json) {
-    json("type", type);
-    json("subtype", subtype);
-    json("session_id", sessionID);
-    json("parent_tool_use_id", subAgentOf);
-    json("result", result);
-    json("api_error_status", errorStatus);
-    json("attempt", attempt);
-    json("max_retries", mostAttempts);
-    json("event", event);
-    json("message", message);
-  }
-};
-
 class ClaudeOutput : public AgentOutput {
  public:
   AgentLine read(std::string_view line) override {
-    auto event = eventIn<ClaudeLine>(line);
-    if (!event) return AgentOutput::read(line);
-    if (!event->subAgentOf.empty()) return {};
-    if (event->subtype == "init") return {.session = event->sessionID};
-    if (event->subtype == "api_retry") {
-      return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...", event->attempt,
-                                      event->mostAttempts)};
+    auto type = json::at(line, "type"), subtype = json::at(line, "subtype");
+    if (type.empty()) return AgentOutput::read(line);
+    bool isOfSubAgent = !json::at(line, "parent_tool_use_id").empty();
+    if (isOfSubAgent) return {};
+    if (subtype == "init") return {.session = json::at(line, "session_id")};
+    if (subtype == "api_retry") {
+      return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...",
+                                      json::at<int>(line, "attempt"), json::at<int>(line, "max_retries"))};
     }
-    if (event->type == "stream_event") {
-      const auto& [kind, delta] = event->event;
-      if (kind == "content_block_start") streaming_ = false;
-      if (delta.type != "text_delta" || delta.text.empty()) return {};
+    if (type == "stream_event") {
+      if (json::at(line, "event", "type") == "content_block_start") streaming_ = false;
+      auto delta = json::at<json::Raw>(line, "event", "delta").text, piece = json::at(delta, "text");
+      if (json::at(delta, "type") != "text_delta" || piece.empty()) return {};
       if (std::exchange(streaming_, true)) {
-        block_ += delta.text;
-        return {.text = delta.text};
+        block_ += piece;
+        return {.text = piece};
       }
-      block_ = delta.text;
-      return {.text = paragraph(delta.text)};
+      block_ = piece;
+      return {.text = paragraph(piece)};
     }
-    if (event->type == "assistant") {
+    if (type == "assistant") {
       streaming_ = false;
-      auto message = json::decode<ClaudeLine::Message>(event->message.text);
-      if (!message) return {};
-      AgentLine content{.isFromProgram = message->model == "<synthetic>"};  // "Not logged in"
-      for (const auto& part : message->content) {
-        if (part.type == "text") content.text += restOf(part.text);
+      AgentLine content{.isFromProgram = json::at(line, "message", "model") == "<synthetic>"};  // "Not logged in"
+      for (const auto& [part] : json::at<std::vector<json::Raw>>(line, "message", "content")) {
+        if (json::at(part, "type") == "text") content.text += restOf(json::at(part, "text"));
       }
       return content;
     }
-    if (event->type == "result") {
-      bool isRefused = event->errorStatus == 400 || event->errorStatus == 413;
-      return {.text = said_ ? "" : paragraph(event->result),
-              .answer = event->result,
-              .isRefused = isRefused && !isAboutBalance(event->result)};
+    if (type == "result") {
+      auto result = json::at(line, "result");
+      auto status = json::at<int>(line, "api_error_status");  // of the model's service
+      return {.text = said_ ? "" : paragraph(result),
+              .answer = result,
+              .isRefused = (status == 400 || status == 413) && !isAboutBalance(result)};
     }
     return {};
   }
@@ -114,29 +70,19 @@ Secrets secretsFor(CLIAccess access) {
   return access == CLIAccess::read ? Secrets::hidden : Secrets::asked;
 }
 
-struct ClaudeCredentials {
-  struct Login {
-    std::string accessToken;
-    std::int64_t expiresAt = 0;  // in milliseconds since 1970; 0: never
-
-    void members(auto&& json) {
-      json("accessToken", accessToken);
-      json("expiresAt", expiresAt);
-    }
-  } login;
-  void members(auto&& json) { json("claudeAiOauth", login); }
+struct ClaudeLogin {
+  std::string accessToken;     // empty when there is none
+  std::int64_t expiresAt = 0;  // in milliseconds since 1970; 0: never
 };
 
-// Without a token when there is none.
-ClaudeCredentials::Login claudeLogin() {
+ClaudeLogin claudeLogin() {
   constexpr auto variable = "CLAUDE_CODE_OAUTH_TOKEN";
   auto token =
       text::trimmed(firstNonBlank({environmentVariable(variable), ClaudeModelAccess::ofUser().variables[variable]}));
   if (!token.empty()) return {.accessToken = std::move(token)};
-  auto file = files::read(factsOf("claude").signIn->path());
-  auto login = json::decode<ClaudeCredentials>(file.value_or("")).value_or(ClaudeCredentials()).login;
-  login.accessToken = text::trimmed(login.accessToken);
-  return login;
+  auto file = files::read(factsOf("claude").signIn->path()).value_or("");
+  return {text::trimmed(json::at(file, "claudeAiOauth", "accessToken")),
+          json::at<std::int64_t>(file, "claudeAiOauth", "expiresAt")};
 }
 
 class ClaudeAgent : public CodingAgent {

@@ -3,6 +3,7 @@
 #include "agents/access/project_python.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/claude/claude_words.h"
+#include "base/json_at.h"
 #include "base/queue.h"
 #include "runtime/protocol/adapter.h"
 
@@ -10,21 +11,11 @@ namespace pelora::agents {
 
 namespace {
 
-struct HelperError {
-  std::string code, message;
-
-  void members(auto&& json) {
-    json("code", code);
-    json("message", message);
-  }
-};
-
 // An answer, or an event.
 struct Line {
   std::string type, id, turn, sessionID;
   bool ok = false;
-  std::optional<HelperError> error;
-  json::Raw info;
+  json::Raw error, info;
   ClaudeEvent event;
 
   void members(auto&& json) {
@@ -41,10 +32,10 @@ struct Line {
 
 // What the bridge takes from an answer: the name of a conversation, or the helper's description of itself.
 Result<std::string> resultOf(const Line& line) {
-  if (line.error && line.error->code == "forgotten") return runtime::forgottenSession("Claude");
-  if (line.error && line.error->code == "over") return fail(errors::closed, "the turn is over");
-  if (line.error) return fail("{}: {}", line.error->code, line.error->message);
-  if (!line.ok) return fail("managed Claude helper request failed");
+  auto code = json::at(line.error.text, "code");
+  if (code == "forgotten") return runtime::forgottenSession("Claude");
+  if (code == "over") return fail(errors::closed, "the turn is over");
+  if (!line.ok) return fail("{}: {}", code, json::at(line.error.text, "message"));
   return line.info.text.empty() ? line.sessionID : line.info.text;
 }
 

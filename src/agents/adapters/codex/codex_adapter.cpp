@@ -4,8 +4,8 @@
 
 #include "agents/adapters/codex/codex_diagnostics.h"
 #include "agents/adapters/codex/codex_models.h"
-#include "agents/adapters/codex/codex_records.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
+#include "base/json_at.h"
 #include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"
@@ -16,18 +16,6 @@ namespace {
 
 constexpr int supportedProtocol = 1;
 
-struct GreetingReply {
-  std::string protocolVersion;
-
-  void members(auto&& json) { json("protocolVersion", protocolVersion); }
-};
-
-struct StartedTurn {
-  CodexTurnEntry turn;
-
-  void members(auto&& json) { json("turn", turn); }
-};
-
 int majorOf(std::string_view version) {
   version = text::trim(version);
   if (version.starts_with('v')) version.remove_prefix(1);
@@ -37,9 +25,6 @@ int majorOf(std::string_view version) {
 }  // namespace
 
 Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
-  TRY_IN("Codex provider instance", runtime::validateInstance(options.instance));
-  if (options.instance.provider != "codex") return fail("Codex adapter requires a Codex provider instance");
-  if (text::isBlank(options.workingDirectory)) return fail("Codex managed working directory is required");
   options.instance.capabilities.modelControls = true;
   auto codex = TRY(JSONRPCProcess::start(options.command, "Codex", options.errorOutput));
   std::shared_ptr<CodexAdapter> adapter(new CodexAdapter(std::move(options), std::move(codex)));
@@ -65,11 +50,11 @@ void CodexAdapter::greet() {
 }
 
 Result<> CodexAdapter::greeted(const Result<std::string>& reply) {
-  auto greeting = JSONRPCProcess::decoded<GreetingReply>(reply);
-  if (!greeting) return fail(greeting.error());
-  if (majorOf(greeting->protocolVersion) > supportedProtocol) {
-    return fail("Codex app-server protocol {} is newer than supported major {}",
-                sanitizeText(greeting->protocolVersion, {.bytes = 40}), supportedProtocol);
+  if (!reply) return fail(reply.error());
+  auto version = json::at(*reply, "protocolVersion");
+  if (majorOf(version) > supportedProtocol) {
+    return fail("Codex app-server protocol {} is newer than supported major {}", sanitizeText(version, {.bytes = 40}),
+                supportedProtocol);
   }
   return codex_->notify("initialized", json::Value::object());
 }
@@ -111,8 +96,8 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(checkCodexPosture(request));
   TRY(greeting_.await(context, *codex_));
-  auto images = TRY(imagesOf(context, request));
-  auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
+  auto images = TRY(options_.filesOf(context, request));
+  auto tools = options_.tools(context, request);
   if (!tools) return fail(sanitizeError(tools.error(), agentTextLimit, "Codex request failed"));
 
   for (const auto& earlier : turns_.earlier(request.segmentID, threadID)) (void)earlier->stop(context);
@@ -128,25 +113,12 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   return runtime::SessionHandle{turn->sessionID, turn->events.events(), turn};
 }
 
-Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
-                                                        const runtime::ExecutionRequest& request) const {
-  std::vector<std::string> images;
-  for (const auto& attachment : request.attachments) {
-    if (!options_.attachment) return fail("Codex attachment resolver is not configured");
-    if (attachment.kind != "image") return fail("Codex only accepts image attachments");
-    auto file = options_.attachment(context, request, attachment);
-    if (!file) return fail(sanitizeError(file.error(), agentTextLimit, "Codex request failed"));
-    images.push_back(file->path);
-  }
-  return images;
-}
-
 // A thread keeps the model and effort of its last turn, so a request that names none gets those of a new thread.
 runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, runtime::ExecutionRequest request) {
   if (!request.modelID.empty() && !request.reasoningEffort.empty()) return request;
   auto models = codex_->call<CodexModelList>(context, "model/list", json::Value{{"includeHidden", false}});
-  auto own = codex_->call<CodexConfigReply>(context, "config/read", json::Value::object());
-  if (models) chooseCodexDefaults(request, *models, own ? own->config : CodexConfigReply::Config());
+  auto own = codex_->call(context, "config/read", json::Value::object());
+  if (models) chooseCodexDefaults(request, *models, own.value_or(json::Raw()));
   return request;
 }
 
@@ -154,8 +126,8 @@ runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, run
 Result<std::string> CodexAdapter::openThread(const Context& context, const std::string& threadID,
                                              const json::Raw& parameters) {
   auto open = [&] {  // answered once the tool server has started
-    return codex_->call<CodexThreadReply>(context, threadID.empty() ? "thread/start" : "thread/resume", parameters,
-                                          60s + std::chrono::seconds(slowestToolServer));
+    return codex_->call(context, threadID.empty() ? "thread/start" : "thread/resume", parameters,
+                        60s + std::chrono::seconds(slowestToolServer));
   };
   auto opened = open();
   if (!opened && !threadID.empty() && opened.error().text().find("archived") != std::string::npos) {
@@ -167,30 +139,28 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const std::
     if (!opened && opened.error().text().find(lost) != std::string::npos) return runtime::forgottenSession("Codex");
   }
   if (!opened) return fail(opened.error());
-  auto thread = std::move(opened->thread);
-  thread.id = text::trim(thread.id);
-  if (thread.id.empty()) return fail("Codex returned an empty thread identifier");
+  auto id = text::trimmed(json::at(opened->text, "thread", "id"));
+  if (id.empty()) return fail("Codex returned an empty thread identifier");
 
   // What is asked now would join a turn that still runs, and its own end would never come.
-  for (const auto& entry : thread.turns) {
-    auto turn = json::decode<CodexTurnEntry>(entry.text);
-    if (thread.status.type != "active" || !turn || turn->status != "inProgress") continue;
+  if (json::at(opened->text, "thread", "status", "type") != "active") return id;
+  for (const auto& [turn] : json::at<std::vector<json::Raw>>(opened->text, "thread", "turns")) {
+    if (json::at(turn, "status") != "inProgress") continue;
     (void)codex_->call(context, "turn/interrupt",
-                       json::object("threadId", thread.id, "turnId", turn->id));  // it may end just now
+                       json::object("threadId", id, "turnId", json::at(turn, "id")));  // it may end just now
   }
-  return std::move(thread.id);
+  return id;
 }
 
-Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images) {
+Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<TurnFile>& images) {
   auto outcomes = std::make_shared<Queue<Result<>>>(1);
   // The next message may be of this turn already, so it is bound before that is read.
   codex_->callThen("turn/start", codexTurnParameters(turn->request, turn->sessionID, images),
                    [turn, outcomes](const Result<std::string>& reply) {
-                     auto started = JSONRPCProcess::decoded<StartedTurn>(reply);
-                     std::string id(text::trim(started ? started->turn.id : ""));
+                     auto id = text::trimmed(json::at(reply.value_or(""), "turn", "id"));
                      Result<> outcome;
-                     if (!started) outcome = fail(started.error());
-                     if (started && id.empty()) outcome = fail("Codex returned an empty turn identifier");
+                     if (id.empty()) outcome = fail("Codex returned an empty turn identifier");
+                     if (!reply) outcome = fail(reply.error());
                      if (!outcome) turn->endSilently();
                      outcomes->offer(outcome);
                      if (outcome) turn->bind(id);

@@ -44,10 +44,9 @@ class CodexAdapter : public AgentAdapter {
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        bool resumed) override;
-  Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   runtime::ExecutionRequest withDefaults(const Context& context, runtime::ExecutionRequest request);
   Result<std::string> openThread(const Context& context, const std::string& threadID, const json::Raw& parameters);
-  Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
+  Result<> startTurn(const Context& context, const Turn& turn, const std::vector<TurnFile>& images);
   void attend(CodexTurn& turn);
 
   const CodexOptions options_;

@@ -4,49 +4,26 @@
 #include "agents/adapters/codex/codex_settings.h"
 #include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/coding_agent.h"
+#include "base/json_at.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {
 
 namespace {
 
-struct CodexEvent {
-  struct Item {
-    std::string type, name, tool, text, output;
-    void members(auto&& json) {
-      json("type", type);
-      json("name", name);
-      json("tool", tool);
-      json("text", text);
-      json("aggregated_output", output);
-    }
-  };
-
-  std::string type, threadID;
-  Item item;
-  CodexTurnEntry::Failure error;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("thread_id", threadID);
-    json("item", item);
-    json("error", error);
-  }
-};
-
-std::string codexProgress(const CodexEvent& event) {
-  if (event.type == "turn.started") return "Reviewing the request and current context...";
-  if (event.type == "turn.completed") return "Verifying the result...";
-  if (event.type != "item.started") return {};
-  auto called = text::lower(event.item.name + " " + event.item.tool);
+std::string codexProgress(std::string_view type, std::string_view item) {
+  if (type == "turn.started") return "Reviewing the request and current context...";
+  if (type == "turn.completed") return "Verifying the result...";
+  if (type != "item.started") return {};
+  auto called = text::lower(json::at(item, "name") + " " + json::at(item, "tool"));
   auto names = [&](std::initializer_list<std::string_view> words) {
     return std::any_of(words.begin(), words.end(), [&](auto word) { return called.find(word) != called.npos; });
   };
   if (names({"snapshot"})) return "Saving a restore point...";
   if (names({"create", "update", "apply"})) return "Applying the requested change...";
   if (names({"get", "list", "search", "read"})) return "Inspecting the relevant Pelora content...";
-  if (event.item.type == "command_execution") return "Using local tools...";
-  if (event.item.type == "mcp_tool_call") return "Using Pelora tools...";
+  if (json::at(item, "type") == "command_execution") return "Using local tools...";
+  if (json::at(item, "type") == "mcp_tool_call") return "Using Pelora tools...";
   return {};
 }
 
@@ -55,32 +32,32 @@ class CodexOutput : public AgentOutput {
   std::string_view brokenOff() const override { return noSandbox_ ? std::string_view(*noSandbox_) : ""; }
 
   AgentLine read(std::string_view line) override {
-    auto event = eventIn<CodexEvent>(line);
-    if (!event) return AgentOutput::read(line);
-    if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
-    if (event->type == "turn.failed") {
-      return {.text = paragraph(event->error.message), .isFromProgram = true, .isRefused = isRefusal(event->error)};
+    auto type = json::at(line, "type"), item = json::at<json::Raw>(line, "item").text;
+    if (type.empty()) return AgentOutput::read(line);
+    if (type == "thread.started") {
+      auto session = json::at(line, "thread_id");
+      return {.session = isUUID(session) ? session : ""};
     }
-    if (event->type == "item.completed" && event->item.type == "agent_message") {
-      answer_ = event->item.text;
+    if (type == "turn.failed") {
+      auto error = json::at<CodexFailure>(line, "error");
+      return {.text = paragraph(error.message), .isFromProgram = true, .isRefused = isRefusal(error)};
+    }
+    auto completed = type == "item.completed" ? json::at(item, "type") : "";
+    if (completed == "agent_message") {
+      answer_ = json::at(item, "text");
       return {.text = paragraph(answer_)};
     }
-    if (event->type == "item.completed" && event->item.type == "command_execution" && !noSandbox_) {
-      const auto& said = event->item.output;
+    if (completed == "command_execution" && !noSandbox_) {
+      auto said = json::at(item, "aggregated_output");
       noSandbox_ = said.starts_with("bwrap: ") ? "Codex can't run commands here: " + text::trimmed(said) : "";
     }
-    bool isOver = event->type == "turn.completed";
-    return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
+    bool isOver = type == "turn.completed";
+    return {.answer = isOver ? answer_ : "", .progress = codexProgress(type, item), .isOver = isOver};
   }
 
  private:
   std::string answer_;                    // so far
   std::optional<std::string> noSandbox_;  // why its first command couldn't start, and so none can
-};
-
-struct CodexCredentials {
-  std::string key;
-  void members(auto&& json) { json("OPENAI_API_KEY", key); }
 };
 
 class CodexAgent : public CodingAgent {
@@ -140,12 +117,12 @@ class CodexAgent : public CodingAgent {
 
   // The key is empty after a sign-in with an account.
   ContainerService ownService() const override {
-    auto credentials = json::decode<CodexCredentials>(files::read(signInFile()).value_or(""));
+    auto signIn = files::read(signInFile()).value_or("");
     return {.name = "openai",
             .baseURL = "https://api.openai.com/v1",
             .credential = text::trimmed(
                 firstNonBlank({environmentVariable("CODEX_API_KEY"), environmentVariable("OPENAI_API_KEY"),
-                               credentials.value_or(CodexCredentials()).key}))};
+                               json::at(signIn, "OPENAI_API_KEY")}))};
   }
 
   std::optional<Trouble> signInTrouble() const override {

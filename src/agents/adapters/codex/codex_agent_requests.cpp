@@ -2,6 +2,7 @@
 #include "agents/adapters/codex/codex_command.h"
 #include "agents/adapters/codex/codex_diagnostics.h"
 #include "agents/adapters/codex/codex_turn.h"
+#include "base/json_at.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -10,64 +11,7 @@ namespace pelora::agents {
 
 namespace {
 
-struct Asked {
-  struct Option {
-    std::string label;
-
-    void members(auto&& json) { json("label", label); }
-  };
-  struct Question {
-    std::string id, question, header;
-    std::vector<Option> options;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("question", question);
-      json("header", header);
-      json("options", options);
-    }
-  };
-  std::string requestID, approvalID, callID, itemID, reason, workingDirectory, grantRoot;
-  json::Raw command, permissions;
-  std::vector<Question> questions;
-
-  void members(auto&& json) {
-    json("requestId", requestID);
-    json("approvalId", approvalID);
-    json("callId", callID);
-    json("itemId", itemID);
-    json("reason", reason);
-    json("command", command);
-    json("cwd", workingDirectory);
-    json("grantRoot", grantRoot);
-    json("permissions", permissions);
-    json("questions", questions);
-  }
-};
-
-// What a tool server asks, or codex itself before it has the server run a tool.
-struct Elicitation {
-  struct Form {
-    std::map<std::string, json::Raw> properties;
-
-    void members(auto&& json) { json("properties", properties); }
-  };
-  struct About {
-    json::Raw parameters;
-
-    void members(auto&& json) { json("tool_params", parameters); }
-  };
-  std::string server, message;
-  std::optional<Form> form;
-  About about;
-
-  void members(auto&& json) {
-    json("serverName", server);
-    json("message", message);
-    json("requestedSchema", form);
-    json("_meta", about);
-  }
-};
+using Arguments = std::map<std::string, json::Raw>;
 
 std::string_view actionOf(std::string_view method) {
   constexpr std::pair<std::string_view, std::string_view> actions[] = {
@@ -84,9 +28,11 @@ std::string_view actionOf(std::string_view method) {
 }
 
 // With their positions as ids. An answer may be an id or a label, so where labels are numbers the ids are none.
-std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) {
+std::vector<runtime::QuestionOption> optionsOf(std::string_view question) {
   std::vector<runtime::QuestionOption> options;
-  for (const auto& option : question.options) options.push_back({std::to_string(options.size()), option.label});
+  for (const auto& [option] : json::at<std::vector<json::Raw>>(question, "options")) {
+    options.push_back({std::to_string(options.size()), json::at(option, "label")});
+  }
   bool areNumbers = std::any_of(options.begin(), options.end(), [](const auto& option) {
     return text::toNumber<int>(text::trim(option.label)).has_value();
   });
@@ -96,22 +42,18 @@ std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) 
   return options;
 }
 
-json::Raw presentIn(const json::Raw& value) { return value.text == "null" ? json::Raw() : value; }
-
-std::string idOf(const Asked& asked, const RPCMessage& message) {
-  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, message.idText(), asked.itemID});
+std::string idOf(const RPCMessage& message) {
+  auto named = [&](auto member) { return json::at(message.params.text, member); };
+  return firstNonBlank({named("requestId"), named("approvalId"), named("callId"), message.idText(), named("itemId")});
 }
 
-using Arguments = std::map<std::string, json::Raw>;
-
-runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vector<std::string> files, bool deletes) {
-  if (auto command = wholeCodexCommand(asked.command); !command.empty()) {
-    return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(asked.workingDirectory)}}}, true};
+runtime::AskedCall callOf(std::string_view asked, std::string_view action, std::vector<std::string> files,
+                          bool deletes) {
+  if (auto command = wholeCodexCommand(json::at<json::Raw>(asked, "command")); !command.empty()) {
+    return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(json::at(asked, "cwd"))}}}, true};
   }
-  if (action != "file change") {
-    return {std::string(action), json::decode<Arguments>(asked.permissions.text).value_or(Arguments())};
-  }
-  if (!asked.grantRoot.empty()) files.push_back(asked.grantRoot);
+  if (action != "file change") return {std::string(action), json::at<Arguments>(asked, "permissions")};
+  if (auto root = json::at(asked, "grantRoot"); !root.empty()) files.push_back(std::move(root));
   return {deletes ? "Delete" : "Write", {{"paths", {json::encode(files)}}}};
 }
 
@@ -126,66 +68,65 @@ std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
 void CodexTurn::onRequest(const RPCMessage& message) {
   const auto& method = message.method;
   bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
-  bool asked = !ended_ && !request.isStructured() &&
-               (isQuestion                                  ? askQuestion(message)
-                : method == "mcpServer/elicitation/request" ? askForToolServer(message)
-                                                            : askApproval(message));
+  bool canAsk = !ended_ && !request.isStructured();
+  if (canAsk && isQuestion) return askQuestion(message);
+  bool isOfServer = method == "mcpServer/elicitation/request";
+  bool asked = canAsk && (isOfServer ? askForToolServer(message) : askApproval(message));
   if (!asked) (void)codex_.refuse(message.id);
 }
 
 // Only the first question counts; its own id is that of the answer, too.
-bool CodexTurn::askQuestion(const RPCMessage& message) {
-  constexpr std::string_view usual = "Codex needs more information.";
-  auto asked = json::decode<Asked>(message.params.text);
-  if (!asked) return false;
-  const auto first = asked->questions.empty() ? Asked::Question() : asked->questions.front();
-  auto id = firstNonBlank({first.id, idOf(*asked, message)});
-  runtime::QuestionEvent question{.prompt = sanitizeAgentText(firstNonBlank({first.question, first.header, usual})),
-                                  .options = optionsOf(first)};
+void CodexTurn::askQuestion(const RPCMessage& message) {
+  constexpr auto usual = "Codex needs more information.";
+  auto questions = json::at<std::vector<json::Raw>>(message.params.text, "questions");
+  const auto first = questions.empty() ? "" : questions.front().text;
+  auto id = firstNonBlank({json::at(first, "id"), idOf(message)});
+  auto prompt = firstNonBlank({json::at(first, "question"), json::at(first, "header"), usual});
+  runtime::QuestionEvent question{.prompt = sanitizeAgentText(prompt), .options = optionsOf(first)};
   question.requestID = waiting_.addApart(id, message.id.text, Interaction::question,
                                          {.id = message.id, .questionID = id, .options = question.options});
   for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
   events.emit("question.requested", {.question = std::move(question)});
-  return true;
 }
 
 bool CodexTurn::askApproval(const RPCMessage& message) {
-  auto asked = json::decode<Asked>(message.params.text);
+  const auto& asked = message.params.text;
   auto action = actionOf(message.method);
-  if (!asked || action.empty()) return false;
-  const auto& patch = patches_[asked->itemID];
+  if (action.empty()) return false;
+  const auto& patch = patches_[json::at(asked, "itemId")];
   std::vector<std::string> shown;
   for (const auto& file : patch.files) {
     shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory}));
   }
-  ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
-      {.requestID = idOf(*asked, message),
+  ask(message, {.id = message.id, .permissions = json::at<json::Raw>(asked, "permissions")},
+      {.requestID = idOf(message),
        .action = std::string(action),
-       .reason = sanitizeAgentText(firstNonBlank({asked->reason, text::join(shown, ", ")})),
-       .command = codexCommand(asked->command),
-       .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
-       .call = callOf(*asked, action, patch.files, patch.deletes)});
+       .reason = sanitizeAgentText(firstNonBlank({json::at(asked, "reason"), text::join(shown, ", ")})),
+       .command = codexCommand(json::at<json::Raw>(asked, "command")),
+       .workingDirectory = runtime::approvalWorkingDirectory(json::at(asked, "cwd")),
+       .call = callOf(asked, action, patch.files, patch.deletes)});
   return true;
 }
 
 // Only a plain yes or no can be asked for here, no form to fill in and no page to open.
 bool CodexTurn::askForToolServer(const RPCMessage& message) {
-  auto asked = json::decode<Elicitation>(message.params.text);
-  bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
-  bool isOurs = asked && asked->server == "pelora";
-  if (!wantsOnlyAYes || (!isOurs && request.workspaceAccess == "read-only")) return false;
-  auto arguments = presentIn(asked->about.parameters);
-  auto action = "mcp__" + asked->server;  // as permission rules name it
+  const auto& asked = message.params.text;
+  auto server = json::at(asked, "serverName"), question = json::at(asked, "message");
+  auto form = json::at<json::Raw>(asked, "requestedSchema").text;
+  bool wantsOnlyAYes = !form.empty() && json::at<Arguments>(form, "properties").empty();
+  if (!wantsOnlyAYes || (server != "pelora" && request.workspaceAccess == "read-only")) return false;
+  auto arguments = json::at<json::Raw>(asked, "_meta", "tool_params");
+  auto action = "mcp__" + server;  // as permission rules name it
   for (const auto& [id, call] : serverCalls_) {
-    bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;
+    bool isMeant = call.server == server && question.find('"' + call.tool + '"') != std::string::npos;
     if (isMeant) action = fmt::format("mcp__{}__{}", call.server, call.tool);
   }
   ask(message, {.id = message.id, .ofToolServer = true},
       {.requestID = message.idText(),
        .action = action,
        .reason = std::string(
-           text::trim(sanitizeAgentText(asked->message) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
-       .call = {action, json::decode<Arguments>(arguments.text).value_or(Arguments())}});
+           text::trim(sanitizeAgentText(question) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
+       .call = {action, json::at<Arguments>(arguments.text)}});
   return true;
 }
 
@@ -214,7 +155,7 @@ Result<> CodexTurn::answer(const Request& asked, std::string_view decision) {
   }
   if (asked.permissions.text.empty()) return codex_.respond(asked.id, json::Value{{"decision", decision}});
   auto granted = json::Value::object();
-  if (allowed) granted = json::decode<json::Value>(asked.permissions.text).value_or(json::Value());
+  if (allowed) granted = json::at<json::Value>(asked.permissions.text);
   bool valid = granted.is_object();
   if (!valid) granted = json::Value::object();
   TRY(codex_.respond(asked.id, json::Value{{"permissions", granted}, {"scope", "turn"}}));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/adapters/agent_text_cleaner.h"
+#include "base/json_at.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -12,9 +13,9 @@ namespace {
 runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
   runtime::ModelDescriptor described{.id = model.name(), .defaultReasoningEffort = model.defaultReasoningEffort};
   described.label = firstNonBlank({model.displayName, described.id});
-  for (const auto& effort : model.supportedReasoningEfforts) {
-    auto name = text::trim(effort.reasoningEffort);
-    if (!name.empty()) described.reasoningEfforts.emplace_back(name);
+  for (const auto& [effort] : model.supportedReasoningEfforts) {
+    auto name = text::trimmed(json::at(effort, "reasoningEffort"));
+    if (!name.empty()) described.reasoningEfforts.push_back(std::move(name));
   }
   if (!described.reasoningEfforts.empty()) {
     described.controls.push_back(runtime::modelSelectControl("reasoningEffort", "Effort", described.reasoningEfforts,
@@ -31,26 +32,26 @@ runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
 
 std::string CodexModelList::Model::name() const { return firstNonBlank({id, model}); }
 
-void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models,
-                         const CodexConfigReply::Config& own) {
+void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models, const json::Raw& own) {
   auto find = [&](auto fits) {
     auto found = std::find_if(models.data.begin(), models.data.end(), fits);
     return found == models.data.end() ? CodexModelList::Model() : *found;
   };
   if (request.modelID.empty()) {
-    request.modelID = firstNonBlank({own.model, find([](const auto& model) { return model.isDefault; }).name()});
+    request.modelID = firstNonBlank(
+        {json::at(own.text, "config", "model"), find([](const auto& model) { return model.isDefault; }).name()});
   }
   if (request.reasoningEffort.empty()) {
     auto model = find([&](const auto& one) { return one.name() == request.modelID; });
-    request.reasoningEffort = firstNonBlank({own.reasoningEffort, model.defaultReasoningEffort});
+    request.reasoningEffort =
+        firstNonBlank({json::at(own.text, "config", "model_reasoning_effort"), model.defaultReasoningEffort});
   }
 }
 
-bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,
-                 const std::vector<CodexModelList::Tier>& serviceTiers) {
-  auto isFast = [](const CodexModelList::Tier& tier) {
-    auto id = text::trim(tier.id);
-    return id == "fast" || id == "priority" || text::sameIgnoringCase(text::trim(tier.name), "fast");
+bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers, const std::vector<json::Raw>& serviceTiers) {
+  auto isFast = [](const json::Raw& tier) {
+    auto id = text::trimmed(json::at(tier.text, "id")), name = text::trimmed(json::at(tier.text, "name"));
+    return id == "fast" || id == "priority" || text::sameIgnoringCase(name, "fast");
   };
   return text::isOneOf("fast", additionalSpeedTiers) || std::any_of(serviceTiers.begin(), serviceTiers.end(), isFast);
 }

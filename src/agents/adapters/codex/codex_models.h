@@ -11,24 +11,10 @@ namespace pelora::agents {
 
 // The reply to "model/list".
 struct CodexModelList {
-  struct Effort {
-    std::string reasoningEffort;
-
-    void members(auto&& json) { json("reasoningEffort", reasoningEffort); }
-  };
-  struct Tier {
-    std::string id, name;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("name", name);
-    }
-  };
   struct Model {
     std::string id, model, displayName, defaultReasoningEffort;
-    std::vector<Effort> supportedReasoningEfforts;
     std::vector<std::string> additionalSpeedTiers, inputModalities;
-    std::vector<Tier> serviceTiers;
+    std::vector<json::Raw> supportedReasoningEfforts, serviceTiers;
     bool isDefault = false;
 
     std::string name() const;
@@ -50,28 +36,12 @@ struct CodexModelList {
   void members(auto&& json) { json("data", data); }
 };
 
-// The reply to "config/read": what the user has chosen in codex itself.
-struct CodexConfigReply {
-  struct Config {
-    std::string model, reasoningEffort;
-
-    void members(auto&& json) {
-      json("model", model);
-      json("model_reasoning_effort", reasoningEffort);
-    }
-  };
-  Config config;
-
-  void members(auto&& json) { json("config", config); }
-};
-
-// Names the model and effort with which codex begins a new thread, where the request names none.
-void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models,
-                         const CodexConfigReply::Config& own);
+// Names the model and effort with which codex begins a new thread, where the request names none. `own` is the reply to
+// "config/read", with what the user has chosen in codex itself.
+void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models, const json::Raw& own);
 
 // Whether a model can also be used at a higher speed. Codex tells that in one of two members.
-bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,
-                 const std::vector<CodexModelList::Tier>& serviceTiers);
+bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers, const std::vector<json::Raw>& serviceTiers);
 
 // The instance as it is now, with these models.
 runtime::ProviderInstance describeCodex(runtime::ProviderInstance instance, const CodexModelList& models);

@@ -3,6 +3,7 @@
 #include "agents/adapters/codex/codex_diagnostics.h"
 #include "agents/adapters/codex/codex_records.h"
 #include "agents/adapters/codex/codex_turn.h"
+#include "base/json_at.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -11,26 +12,9 @@ namespace pelora::agents {
 namespace {
 
 struct Item {
-  struct Change {
-    struct Kind {
-      std::string type, movePath;
-
-      void members(auto&& json) {
-        json("type", type);
-        json("move_path", movePath);
-      }
-    };
-    std::string path;
-    Kind kind;
-
-    void members(auto&& json) {
-      json("path", path);
-      json("kind", kind);
-    }
-  };
   std::string id, type, status, text, tool, server, workingDirectory, output, agentThreadID;
   json::Raw command;
-  std::vector<Change> changes;
+  std::vector<json::Raw> changes;  // of files
 
   void members(auto&& json) {
     json("id", id);
@@ -44,60 +28,6 @@ struct Item {
     json("aggregatedOutput", output);
     json("agentThreadId", agentThreadID);
     json("changes", changes);
-  }
-};
-
-struct Plan {
-  struct Step {
-    std::string step, status;
-
-    void members(auto&& json) {
-      json("step", step);
-      json("status", status);
-    }
-  };
-  std::string explanation;
-  std::vector<Step> plan;
-
-  void members(auto&& json) {
-    json("explanation", explanation);
-    json("plan", plan);
-  }
-};
-
-struct Usage {
-  struct Counts {
-    std::int64_t input = 0, output = 0, cached = 0;
-
-    void members(auto&& json) {
-      json("inputTokens", input);
-      json("outputTokens", output);
-      json("cachedInputTokens", cached);
-    }
-  };
-  struct Tokens {
-    std::optional<Counts> last;
-    Counts total;
-    std::int64_t contextWindow = 0;
-
-    void members(auto&& json) {
-      json("last", last);
-      json("total", total);
-      json("modelContextWindow", contextWindow);
-    }
-  };
-  Tokens tokens;
-
-  void members(auto&& json) { json("tokenUsage", tokens); }
-};
-
-struct TurnTrouble {
-  CodexTurnEntry::Failure error;
-  bool willRetry = false;
-
-  void members(auto&& json) {
-    json("error", error);
-    json("willRetry", willRetry);
   }
 };
 
@@ -127,29 +57,19 @@ runtime::ToolEvent toolEventOf(const Item& item) {
   return tool;
 }
 
-std::string show(const Plan& plan) {
-  std::vector<std::string> lines;
-  if (auto explanation = sanitizeAgentText(plan.explanation); !explanation.empty()) lines.push_back(explanation);
-  for (const auto& [step, status] : plan.plan) {
-    lines.push_back(fmt::format("[{}] {}", firstNonBlank({status, "unknown"}), sanitizeAgentText(step)));
-  }
-  return text::join(lines, "\n");
-}
-
-runtime::UsageEvent usageEventOf(const Usage::Tokens& tokens) {
-  const auto& latest = tokens.last ? *tokens.last : tokens.total;
-  return {.inputTokens = tokens.total.input,
-          .outputTokens = tokens.total.output,
-          .cachedTokens = tokens.total.cached,
-          .contextInputTokens = latest.input + latest.output,
-          .contextCachedTokens = latest.cached,
-          .contextMaxTokens = tokens.contextWindow};
+runtime::UsageEvent usageEventOf(const json::Raw& parameters) {
+  auto count = [&](auto... path) { return json::at<std::int64_t>(parameters.text, "tokenUsage", path...); };
+  auto latest = json::at<json::Raw>(parameters.text, "tokenUsage", "last").text.empty() ? "total" : "last";
+  return {.inputTokens = count("total", "inputTokens"),
+          .outputTokens = count("total", "outputTokens"),
+          .cachedTokens = count("total", "cachedInputTokens"),
+          .contextInputTokens = count(latest, "inputTokens") + count(latest, "outputTokens"),
+          .contextCachedTokens = count(latest, "cachedInputTokens"),
+          .contextMaxTokens = count("modelContextWindow")};
 }
 
 // When the model service refuses a request for what it holds, codex may pass on the answer as it is, in JSON.
-std::string refusalIn(std::string_view error) {
-  return json::decode<TurnTrouble>(error).value_or(TurnTrouble()).error.message;
-}
+std::string refusalIn(std::string_view error) { return json::at(error, "error", "message"); }
 
 std::string messageOf(std::string_view error) {
   auto refusal = refusalIn(error);
@@ -158,14 +78,9 @@ std::string messageOf(std::string_view error) {
          sanitizeAgentText(refusal.empty() ? error : refusal);
 }
 
-template <class Parameters>
-Parameters parametersOf(const json::Raw& text) {
-  return json::decode<Parameters>(text.text).value_or(Parameters());
-}
-
 }  // namespace
 
-bool isRefusal(const CodexTurnEntry::Failure& error) {
+bool isRefusal(const CodexFailure& error) {
   constexpr std::string_view reasons[] = {R"("contextWindowExceeded")", R"("badRequest")"};
   const auto& message = error.message;
   return text::isOneOf(error.reason.text, reasons) || !refusalIn(message).empty() ||
@@ -185,7 +100,7 @@ void CodexTurn::onMessage(const RPCMessage& message, const CodexNews& news) {
 
 bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {
   if (message.method == "turn/started") return false;
-  auto id = news.turnID.empty() ? parametersOf<CodexTurnEntry>(news.turn).id : news.turnID;
+  auto id = news.idOfTurn();
   return id.empty() ? resumed_ && !started.isSet() : id != turnID();
 }
 
@@ -193,13 +108,15 @@ void CodexTurn::onSubAgent(const RPCMessage& message, const CodexNews& news) {
   bool begins = message.method == "turn/started";
   if (begins || message.method == "turn/completed") {
     std::lock_guard lock(mutex_);
-    subAgents_[news.threadID] = begins ? parametersOf<CodexTurnEntry>(news.turn).id : "";
+    subAgents_[news.threadID] = begins ? json::at(news.turn.text, "id") : "";
   } else if (message.method == "item/completed") {
-    if (auto item = parametersOf<Item>(news.item); !item.agentThreadID.empty()) {
-      std::lock_guard lock(mutex_);
-      subAgents_.emplace(item.agentThreadID, "");
-    }
+    addSubAgent(json::at(news.item.text, "agentThreadId"));
   }
+}
+
+void CodexTurn::addSubAgent(const std::string& threadID) {
+  std::lock_guard lock(mutex_);
+  if (!threadID.empty()) subAgents_.emplace(threadID, "");
 }
 
 void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
@@ -212,18 +129,19 @@ void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
     }
     if (!next.empty()) events.emitDelta(next);
   } else if (method == "turn/started") {
-    begin(parametersOf<CodexTurnEntry>(news.turn).id);
+    begin(json::at(news.turn.text, "id"));
     events.emit("status.changed", {.status = "running"});
   } else if (method == "item/started" || method == "item/completed") {
     onItem(news.item, method == "item/completed");
   } else if (method == "turn/plan/updated") {
-    events.emit("plan.updated", {.summary = show(parametersOf<Plan>(message.params))});
+    const auto& plan = message.params.text;
+    emitPlan(json::at(plan, "explanation"), json::at<std::vector<json::Raw>>(plan, "plan"));
   } else if (method == "item/reasoning/summaryTextDelta") {
     thought_ += news.delta;
   } else if (method == "item/reasoning/summaryPartAdded") {
     emitThought();
   } else if (method == "thread/tokenUsage/updated") {
-    events.emit("usage.updated", {.usage = usageEventOf(parametersOf<Usage>(message.params).tokens)});
+    events.emit("usage.updated", {.usage = usageEventOf(message.params)});
   } else if (method == "warning") {
     events.emit("progress.updated", {.summary = sanitizeAgentText(firstNonBlank({news.message, "Codex warning"}))});
   } else if (method == "error") {
@@ -236,10 +154,7 @@ void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
 void CodexTurn::onItem(const json::Raw& raw, bool completed) {
   auto item = json::decode<Item>(raw.text);
   if (!item) return;
-  if (!item->agentThreadID.empty()) {
-    std::lock_guard lock(mutex_);
-    subAgents_.emplace(item->agentThreadID, "");
-  }
+  addSubAgent(item->agentThreadID);
   if (completed && item->type == "agentMessage" && !item->text.empty()) {
     std::lock_guard lock(mutex_);
     return answer_.complete(item->id, item->text);
@@ -248,12 +163,12 @@ void CodexTurn::onItem(const json::Raw& raw, bool completed) {
   if (completed && item->type == "plan" && !item->text.empty()) {
     return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
   }
-  for (const auto& [path, kind] : item->changes) {
+  for (const auto& [change] : item->changes) {
     if (completed) break;
     auto& patch = patches_[item->id];
-    patch.deletes |= kind.type == "delete";
-    patch.files.push_back(path);
-    if (!kind.movePath.empty()) patch.files.push_back(kind.movePath);
+    patch.deletes |= json::at(change, "kind", "type") == "delete";
+    patch.files.push_back(json::at(change, "path"));
+    if (auto target = json::at(change, "kind", "move_path"); !target.empty()) patch.files.push_back(target);
   }
   if (item->type == "mcpToolCall") {
     completed ? void(serverCalls_.erase(item->id)) : void(serverCalls_[item->id] = {item->server, item->tool});
@@ -278,23 +193,18 @@ void CodexTurn::trackTool(const std::string& itemID, bool runs) {
   if (last) toolsDone_.set();
 }
 
-void CodexTurn::emitThought() {
-  if (thought_.empty()) return;
-  events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
-}
-
 void CodexTurn::onError(const json::Raw& parameters) {
-  auto trouble = parametersOf<TurnTrouble>(parameters);
+  auto error = json::at<CodexFailure>(parameters.text, "error");
   thought_.clear();  // it begins again, or is of no use any more
-  if (!trouble.willRetry) {
-    return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}),
-                     isRefusal(trouble.error) ? runtime::refusedByModel : "provider");
+  if (!json::at<bool>(parameters.text, "willRetry")) {
+    return emitError(firstNonBlank({error.message, "Codex reported an error."}),
+                     isRefusal(error) ? runtime::refusedByModel : "provider");
   }
   {
     std::lock_guard lock(mutex_);
     answer_.startAgain();
   }
-  events.emit("progress.updated", {.summary = messageOf(trouble.error.message)});
+  events.emit("progress.updated", {.summary = messageOf(error.message)});
 }
 
 // A final error comes twice: by itself, and with the end of the turn.

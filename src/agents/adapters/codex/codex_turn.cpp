@@ -1,7 +1,7 @@
 #include "agents/adapters/codex/codex_turn.h"
 
-#include "agents/adapters/codex/codex_records.h"
 #include "base/crypto.h"
+#include "base/json_at.h"
 #include "base/json_object.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
@@ -126,13 +126,13 @@ Result<> CodexTurn::halt(const Context& context) {
 }
 
 void CodexTurn::endAsReported(const json::Raw& turn) {
-  auto entry = json::decode<CodexTurnEntry>(turn.text).value_or(CodexTurnEntry());
+  auto status = json::at(turn.text, "status");
   constexpr std::string_view interrupted[] = {"interrupted", "canceled", "cancelled"};
-  bool failed = entry.status == "failed";
-  end(failed                                     ? "failed"
-      : text::isOneOf(entry.status, interrupted) ? "interrupted"
-                                                 : "completed",
-      firstNonBlank({entry.error ? entry.error->message : "", failed ? "Codex turn failed." : ""}));
+  bool failed = status == "failed";
+  end(failed                               ? "failed"
+      : text::isOneOf(status, interrupted) ? "interrupted"
+                                           : "completed",
+      firstNonBlank({json::at(turn.text, "error", "message"), failed ? "Codex turn failed." : ""}));
 }
 
 void CodexTurn::endFailed(std::string_view why) { end("failed", why); }
@@ -169,14 +169,14 @@ void CodexTurn::reconcile() {
     diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(sessionID),
                             text::quote(id), name, text::quote(value)));
   };
-  auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read",
-                                               json::object("threadId", sessionID, "includeTurns", true));
+  auto reading =
+      codex_.call(life.within(interruptTime), "thread/read", json::object("threadId", sessionID, "includeTurns", true));
   if (!reading) return note("provider_error", "error", reading.error().text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
-  for (const auto& turn : reading->thread.turns) {
-    auto entry = json::decode<CodexTurnEntry>(turn.text);
-    if (!entry || entry->id != id || !text::isOneOf(text::lower(text::trim(entry->status)), ends)) continue;
-    note("settled", "status", entry->status);
+  for (const auto& turn : json::at<std::vector<json::Raw>>(reading->text, "thread", "turns")) {
+    auto status = json::at(turn.text, "status");
+    if (json::at(turn.text, "id") != id || !text::isOneOf(text::lower(text::trim(status)), ends)) continue;
+    note("settled", "status", status);
     return endAsReported(turn);
   }
 }

@@ -8,10 +8,11 @@
 #include <string>
 #include <vector>
 
-#include "agents/adapters/codex/codex_message_assembly.h"
+#include "agents/adapters/answer_assembly.h"
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/provider_turn.h"
 #include "agents/adapters/waiting_requests.h"
+#include "base/json_at.h"
 
 namespace pelora::agents {
 
@@ -19,6 +20,8 @@ namespace pelora::agents {
 struct CodexNews {
   std::string threadID, conversationID, turnID, itemID, delta, message;
   json::Raw item, turn;
+
+  std::string idOfTurn() const { return turnID.empty() ? json::at(turn.text, "id") : turnID; }
 
   void members(auto&& json) {
     json("threadId", threadID);
@@ -96,15 +99,15 @@ class CodexTurn : public ProviderTurn {
 
   void translate(const RPCMessage& message, const CodexNews& news);
   void onSubAgent(const RPCMessage& message, const CodexNews& news);
+  void addSubAgent(const std::string& threadID);
   void onItem(const json::Raw& item, bool completed);
   void trackTool(const std::string& itemID, bool runs);
-  void emitThought();
   void onError(const json::Raw& parameters);
   void emitError(std::string_view message, std::string_view code = "provider");
 
   void onRequest(const RPCMessage& message);
-  bool askQuestion(const RPCMessage& message);  // these three: false when nobody can answer it
-  bool askApproval(const RPCMessage& message);
+  void askQuestion(const RPCMessage& message);
+  bool askApproval(const RPCMessage& message);  // these two: false when nobody can answer it
   bool askForToolServer(const RPCMessage& message);
   void ask(const RPCMessage& message, Request request, runtime::ApprovalEvent approval);
   Result<> answer(const Request& request, std::string_view decision);
@@ -121,14 +124,13 @@ class CodexTurn : public ProviderTurn {
   std::vector<std::pair<RPCMessage, CodexNews>> early_;
   std::map<std::string, Patch> patches_;           // by item
   std::map<std::string, ServerCall> serverCalls_;  // of tools, while they run; by item
-  std::string thought_;                            // that isn't finished
 
   const Event toolsDone_;     // the last tool, if that ends after the turn
   mutable std::mutex mutex_;  // for what follows
   std::string turnID_, lastError_;
   std::set<std::string> runningTools_;
   std::map<std::string, std::string> subAgents_;  // the turn that each thread is at; empty when it has done
-  CodexMessageAssembly answer_;
+  AnswerAssembly answer_;
 };
 
 }  // namespace pelora::agents

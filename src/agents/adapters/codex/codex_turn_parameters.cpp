@@ -85,13 +85,13 @@ json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const 
 }
 
 json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
-                              const std::vector<std::string>& images) {
+                              const std::vector<TurnFile>& images) {
   auto permissions = permissionsFor(request);
   auto text = request.input, instructions = request.instructions;
   if (!request.isStructured()) instructions += environmentInstructions(request.workingDirectory);
   if (!instructions.empty()) text = instructions + "\n\nUser request:\n" + request.input;
   auto input = json::Value::array({{{"type", "text"}, {"text", text}}});
-  for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image}});
+  for (const auto& image : images) input.push_back({{"type", "localImage"}, {"path", image.path.native()}});
   TurnParameters parameters{.threadID = threadID,
                             .input = std::move(input),
                             .approvalPolicy = permissions.approvalPolicy,

@@ -18,9 +18,9 @@ Result<> checkCodexPosture(const runtime::ExecutionRequest& request);
 json::Raw codexThreadParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
                                 const std::string& workingDirectory, const TurnTools& tools);
 
-// For "turn/start". `images` are files, as codex sees them.
+// For "turn/start".
 json::Raw codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
-                              const std::vector<std::string>& images);
+                              const std::vector<TurnFile>& images);
 
 // The bridge as tool server, among codex's settings.
 json::Value codexToolServer(const TurnTools& tools);

@@ -1,7 +1,7 @@
 #include "agents/adapters/cursor/cursor_adapter.h"
 
+#include "base/json_at.h"
 #include "base/json_value.h"
-#include "base/secrets.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 
@@ -12,96 +12,14 @@ namespace {
 constexpr int protocolVersion = 1;
 constexpr std::string_view signInMethod = "cursor_login";
 
-struct CursorGreeting {
-  struct Method {
-    std::string id;
-
-    void members(auto&& json) { json("id", id); }
-  };
-  struct Capabilities {
-    struct Prompts {
-      bool image = false;
-
-      void members(auto&& json) { json("image", image); }
-    };
-    bool loadSession = false;
-    Prompts prompts;
-
-    void members(auto&& json) {
-      json("loadSession", loadSession);
-      json("promptCapabilities", prompts);
-    }
-  };
-  struct Agent {
-    std::string version;
-
-    void members(auto&& json) { json("version", version); }
-  };
-  std::int64_t protocolVersion = 0;
-  Capabilities capabilities;
-  Agent agent;
-  std::vector<Method> methods;
-
-  void members(auto&& json) {
-    json("protocolVersion", protocolVersion);
-    json("agentCapabilities", capabilities);
-    json("agentInfo", agent);
-    json("authMethods", methods);
+// The name of the option that chooses the model of a session.
+std::string modelOptionOf(const json::Raw& session) {
+  for (const auto& [option] : json::at<std::vector<json::Raw>>(session.text, "configOptions")) {
+    auto id = text::trimmed(json::at(option, "id"));
+    if (json::at(option, "category") == "model" && !id.empty()) return id;
   }
-
-  bool offersSignIn() const {
-    return std::any_of(methods.begin(), methods.end(), [](const Method& method) { return method.id == signInMethod; });
-  }
-};
-
-struct About {
-  std::string sessionID, toolCallID;
-
-  void members(auto&& json) {
-    json("sessionId", sessionID);
-    json("toolCallId", toolCallID);
-  }
-};
-
-struct ModelList {
-  struct Model {
-    std::string value, name;
-
-    void members(auto&& json) {
-      json("value", value);
-      json("name", name);
-    }
-  };
-  std::vector<Model> models;
-
-  void members(auto&& json) { json("models", models); }
-};
-
-struct OpenedSession {
-  struct Option {
-    std::string id, category;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("category", category);
-    }
-  };
-  std::string id;
-  std::vector<Option> options;
-
-  void members(auto&& json) {
-    json("sessionId", id);
-    json("configOptions", options);
-  }
-
-  // The name of the option that chooses the model.
-  std::string modelOption() const {
-    for (const auto& [id, category] : options) {
-      if (category == "model" && !text::isBlank(id)) return text::trimmed(id);
-    }
-    return "model";
-  }
-};
+  return "model";
+}
 
 // Until the greeting has told what else this version can do.
 runtime::RuntimeCapabilities atLeast(runtime::RuntimeCapabilities usual) {
@@ -131,9 +49,6 @@ struct RunningTools {
 }  // namespace
 
 Result<std::shared_ptr<CursorAdapter>> CursorAdapter::start(CursorOptions options) {
-  TRY_IN("Cursor provider instance", runtime::validateInstance(options.instance));
-  if (options.instance.provider != "cursor") return fail("Cursor adapter requires a Cursor provider instance");
-  if (text::isBlank(options.workingDirectory)) return fail("Cursor managed working directory is required");
   auto cursor = TRY(JSONRPCProcess::start(options.command, "Cursor", options.errorOutput));
   std::shared_ptr<CursorAdapter> adapter(new CursorAdapter(std::move(options), std::move(cursor)));
   adapter->greet();
@@ -159,15 +74,18 @@ void CursorAdapter::greet() {
       {"clientCapabilities", {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
       {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", "desktop"}}}};
   cursor_->callThen("initialize", hello, [this](const Result<std::string>& reply) {
-    auto greeting = JSONRPCProcess::decoded<CursorGreeting>(reply);
-    if (!greeting) return greeting_.end(fail(greeting.error()));
-    if (greeting->protocolVersion != 0 && greeting->protocolVersion != protocolVersion) {
-      return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", greeting->protocolVersion));
+    if (!reply) return greeting_.end(fail(reply.error()));
+    auto protocol = json::at<int>(*reply, "protocolVersion");
+    if (protocol != 0 && protocol != protocolVersion) {
+      return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", protocol));
     }
-    capabilities_.imageInput = options_.attachment && greeting->capabilities.prompts.image;
-    capabilities_.resume = options_.resumeVerified && greeting->capabilities.loadSession;
-    version_ = sanitizeText(greeting->agent.version, {.bytes = 40});
-    if (!greeting->offersSignIn()) return greeting_.end({});
+    auto abilities = json::at<json::Raw>(*reply, "agentCapabilities").text;
+    capabilities_.imageInput = json::at<bool>(abilities, "promptCapabilities", "image");
+    capabilities_.resume = options_.resumeVerified && json::at<bool>(abilities, "loadSession");
+    version_ = sanitizeText(json::at(*reply, "agentInfo", "version"), {.bytes = 40});
+    auto methods = json::at<std::vector<json::Raw>>(*reply, "authMethods");
+    auto isSignIn = [](const json::Raw& method) { return json::at(method.text, "id") == signInMethod; };
+    if (std::none_of(methods.begin(), methods.end(), isSignIn)) return greeting_.end({});
     cursor_->callThen("authenticate", json::Value{{"methodId", signInMethod}}, [this](const Result<std::string>& done) {
       if (done) return greeting_.end({});
       cursor_->close();  // so that another one is started when the user has signed in
@@ -178,11 +96,11 @@ void CursorAdapter::greet() {
 
 void CursorAdapter::onMessage(const RPCMessage& message) {
   // Cursor's own messages name no session, at most a call of one of its tools.
-  auto about = json::decode<About>(message.params.text).value_or(About());
+  auto session = json::at(message.params.text, "sessionId"), toolCall = json::at(message.params.text, "toolCallId");
   auto turns = turns_.all();
-  bool isUnnamed = about.sessionID.empty();
+  bool isUnnamed = session.empty();
   auto turn = std::find_if(turns.begin(), turns.end(), [&](const auto& one) {
-    return isUnnamed ? one->knows(about.toolCallID) : one->sessionID == about.sessionID;
+    return isUnnamed ? one->knows(toolCall) : one->sessionID == session;
   });
   if (turn == turns.end() && isUnnamed && turns.size() == 1) turn = turns.begin();
   if (turn != turns.end()) {
@@ -209,15 +127,15 @@ Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context
   health.protocolVersion = fmt::format("acp/{}", protocolVersion);
   if (health.version.empty()) health.version = version_;
 
-  auto listed = call<ModelList>(context, "cursor/list_available_models", json::Value::object());
+  auto listed = call(context, "cursor/list_available_models", json::Value::object());
   if (!listed) {
     health.state = "degraded";
     health.message = "Cursor model discovery is unavailable";
     return instance;
   }
-  for (const auto& [value, name] : listed->models) {
-    std::string id(text::trim(value));
-    if (!id.empty()) instance.models.push_back({.id = id, .label = firstNonBlank({name, id})});
+  for (const auto& [model] : json::at<std::vector<json::Raw>>(listed->text, "models")) {
+    auto id = text::trimmed(json::at(model, "value"));
+    if (!id.empty()) instance.models.push_back({.id = id, .label = firstNonBlank({json::at(model, "name"), id})});
   }
   return instance;
 }
@@ -234,24 +152,19 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   if (!text::isBlank(request.reasoningEffort)) {
     return fail("Cursor ACP reasoning effort selection is not supported by the verified integration");
   }
-  auto images = TRY(imagesOf(context, request));
+  auto images = TRY(options_.filesOf(context, request));
   auto folder = firstNonBlank({request.workingDirectory, options_.workingDirectory});
-  json::Value parameters{{"cwd", folder}, {"mcpServers", json::Value::array()}};
-  std::shared_ptr<void> tools;
-  if (options_.tools) {
-    auto given = options_.tools(context, request);
-    if (!given) return fail(sanitizeError(given.error(), agentTextLimit, "Cursor request failed"));
-    auto running = std::make_shared<RunningTools>(std::move(given->held));
-    parameters["mcpServers"] = valueOf(*given, running->mark);
-    tools = std::move(running);
-  }
+  auto given = options_.tools(context, request);
+  if (!given) return fail(sanitizeError(given.error(), agentTextLimit, "Cursor request failed"));
+  auto tools = std::make_shared<RunningTools>(std::move(given->held));
+  json::Value parameters{{"cwd", folder}, {"mcpServers", valueOf(*given, tools->mark)}};
 
   for (const auto& earlier : turns_.earlier(request.segmentID, sessionID)) (void)earlier->stop(context);
   if (!usable()) return fail(programEnded, "Cursor has ended");  // it couldn't be stopped otherwise
-  OpenedSession session;
-  if (sessionID.empty()) {
-    session = TRY(call<OpenedSession>(context, "session/new", parameters));
-    sessionID = text::trim(session.id);
+  json::Raw session;
+  if (!resumed) {
+    session = TRY(call(context, "session/new", parameters));
+    sessionID = text::trimmed(json::at(session.text, "sessionId"));
     if (sessionID.empty()) return fail("Cursor returned an empty session identifier");
   } else {
     parameters["sessionId"] = sessionID;
@@ -264,14 +177,15 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     if (turn->refused) refused_ = true;
   }));
   auto prepared = [&]() -> Result<> {
-    if (session.id.empty()) {
-      auto loaded = call<OpenedSession>(turn->life, "session/load", parameters);
+    if (resumed) {
+      auto loaded = call(turn->life, "session/load", parameters);
       bool unknown = !loaded && text::lower(loaded.error().text()).find("not found") != std::string::npos;
       if (unknown) return runtime::forgottenSession("Cursor");
       session = TRY(std::move(loaded));
     }
     if (request.modelID.empty()) return {};
-    const json::Value choice{{"sessionId", sessionID}, {"configId", session.modelOption()}, {"value", request.modelID}};
+    const json::Value choice{
+        {"sessionId", sessionID}, {"configId", modelOptionOf(session)}, {"value", request.modelID}};
     TRY(call(turn->life, "session/set_config_option", choice));
     return {};
   }();
@@ -282,18 +196,6 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   turn->over.set();
   (void)turn->closed.await(context);
   return fail(prepared.error());
-}
-
-Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
-                                                         const runtime::ExecutionRequest& request) const {
-  std::vector<CursorImage> images;
-  for (const auto& attachment : request.attachments) {
-    if (attachment.kind != "image") return fail("Cursor only accepts image attachments");
-    auto file = options_.attachment(context, request, attachment);
-    if (!file) return fail(sanitizeError(file.error(), agentTextLimit, "Cursor request failed"));
-    images.push_back({file->mediaType, toBase64(file->bytes)});
-  }
-  return images;
 }
 
 void CursorAdapter::halt(CursorTurn& turn) {

@@ -35,9 +35,8 @@ class CursorAdapter : public AgentAdapter {
  private:
   CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor);
   void greet();
-  template <class Reply = json::Raw>
-  Result<Reply> call(const Context& context, std::string_view method, const json::Value& parameters) {
-    auto reply = cursor_->call<Reply>(context, method, parameters);
+  Result<json::Raw> call(const Context& context, std::string_view method, const json::Value& parameters) {
+    auto reply = cursor_->call(context, method, parameters);
     if (!reply && asksForSignIn(reply.error())) refused_ = true;
     return reply;
   }
@@ -45,7 +44,6 @@ class CursorAdapter : public AgentAdapter {
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        bool resumed) override;
-  Result<std::vector<CursorImage>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   void halt(CursorTurn& turn);
 
   const CursorOptions options_;

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "agents/adapters/cursor/cursor_turn.h"
+#include "base/json_at.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -10,62 +11,15 @@ namespace pelora::agents {
 
 namespace {
 
-struct PermissionRequest {
-  struct Place {
-    std::string path;
-
-    void members(auto&& json) { json("path", path); }
-  };
-  struct Tool {
-    std::string callID, title, kind;
-    std::vector<Place> places;
-
-    void members(auto&& json) {
-      json("toolCallId", callID);
-      json("title", title);
-      json("kind", kind);
-      json("locations", places);
-    }
-  };
-  Tool tool;
-  std::vector<CursorOption> options;
-
-  void members(auto&& json) {
-    json("toolCall", tool);
-    json("options", options);
-  }
-};
-
-struct Questions {
-  struct Question {
-    std::string id, prompt;
-    std::vector<runtime::QuestionOption> options;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("prompt", prompt);
-      json("options", options);
-    }
-  };
-  std::vector<Question> questions;
-
-  void members(auto&& json) { json("questions", questions); }
-};
-
-struct Proposal {
-  std::string plan;
-
-  void members(auto&& json) { json("plan", plan); }
-};
-
-runtime::AskedCall callOf(const PermissionRequest::Tool& tool, std::string_view title) {
+runtime::AskedCall callOf(std::string_view tool, std::string_view kind, std::string_view title) {
   constexpr std::pair<std::string_view, std::string_view> names[] = {
       {"edit", "Write"}, {"move", "Write"}, {"delete", "Delete"}, {"read", "Read"}};
-  auto kind = text::lower(text::trim(tool.kind));
   if (kind == "execute") return {"Bash", {{"command", {json::encode(title)}}}};
   if (kind == "fetch") return {"WebFetch", {{"url", {json::encode(title)}}}};
   std::vector<std::string> paths;
-  for (const auto& place : tool.places) paths.push_back(place.path);
+  for (const auto& [place] : json::at<std::vector<json::Raw>>(tool, "locations")) {
+    paths.push_back(json::at(place, "path"));
+  }
   for (const auto& [known, name] : names) {
     if (kind == known) return {std::string(name), {{"paths", {json::encode(paths)}}}};
   }
@@ -108,17 +62,16 @@ bool CursorTurn::onRequest(const RPCMessage& message) {
 }
 
 bool CursorTurn::askApproval(const RPCMessage& message) {
-  auto asked = json::decode<PermissionRequest>(message.params.text);
-  if (!asked) return false;
-  auto& [tool, options] = *asked;
-  auto title = titleOf(tool.title);
-  bool isCommand = text::lower(text::trim(tool.kind)) == "execute";
+  auto tool = json::at<json::Raw>(message.params.text, "toolCall").text;
+  auto options = json::at<std::vector<CursorOption>>(message.params.text, "options");
+  auto kind = text::lower(text::trimmed(json::at(tool, "kind")));
+  std::string title(titleOf(json::at(tool, "title")));
   runtime::ApprovalEvent approval{
-      .requestID = firstNonBlank({message.idText(), tool.callID}),
-      .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(tool.kind), "Cursor tool request"}),
-      .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
+      .requestID = firstNonBlank({message.idText(), json::at(tool, "toolCallId")}),
+      .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(kind), "Cursor tool request"}),
+      .command = kind == "execute" ? runtime::sanitizeApprovalCommand(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
-      .call = callOf(tool, title)};
+      .call = callOf(tool, kind, title)};
   auto decision = approvals_->decide(request, approval);
   if (decision.verdict != PermissionVerdict::ask && !life.ended()) {
     (void)choose(message.id, chooseCursorOption(options, nameOf(decision.verdict)));
@@ -133,15 +86,17 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
 }
 
 bool CursorTurn::askQuestions(const RPCMessage& message) {
-  auto asked = json::decode<Questions>(message.params.text);
-  if (!asked || asked->questions.empty()) return false;
+  auto questions = json::at<std::vector<json::Raw>>(message.params.text, "questions");
+  if (questions.empty()) return false;
   auto group = std::make_shared<QuestionGroup>();
-  group->open = asked->questions.size();
+  group->open = questions.size();
   int number = 0;
-  for (auto& [id, prompt, options] : asked->questions) {
-    id = firstNonBlank({id, fmt::format("{}-{}", message.idText(), ++number)});
+  for (const auto& [asked] : questions) {
+    auto id = firstNonBlank({json::at(asked, "id"), fmt::format("{}-{}", message.idText(), ++number)});
+    auto options = json::at<std::vector<runtime::QuestionOption>>(asked, "options");
     runtime::QuestionEvent question{
-        .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}), .options = options};
+        .prompt = firstNonBlank({sanitizeAgentText(json::at(asked, "prompt")), "Cursor needs more information."}),
+        .options = options};
     for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
     const Asked waiting{
         .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
@@ -153,11 +108,8 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
 }
 
 bool CursorTurn::acceptPlan(const RPCMessage& message) {
-  auto proposal = json::decode<Proposal>(message.params.text);
-  if (!proposal) return false;
-  events.emit("plan.updated", {.summary = sanitizeAgentText(proposal->plan)});
-  (void)cursor_.respond(message.id, json::Value{{"accepted", true}});
-  return true;
+  events.emit("plan.updated", {.summary = sanitizeAgentText(json::at(message.params.text, "plan"))});
+  return cursor_.respond(message.id, json::Value{{"accepted", true}}).has_value();
 }
 
 Result<> CursorTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {

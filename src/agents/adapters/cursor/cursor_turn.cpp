@@ -1,77 +1,13 @@
 #include "agents/adapters/cursor/cursor_turn.h"
 
+#include "base/json_at.h"
 #include "base/json_value.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
-
-struct Outcome {
-  std::string stopReason;
-
-  void members(auto&& json) { json("stopReason", stopReason); }
-};
-
-struct Step {
-  std::string content, title, status;
-
-  void members(auto&& json) {
-    json("content", content);
-    json("title", title);
-    json("status", status);
-  }
-};
-
-struct Update {
-  struct Text {
-    std::string type, text;
-
-    void members(auto&& json) {
-      json("type", type);
-      json("text", text);
-    }
-  };
-  std::string type, toolCallID, title, kind, status;
-  json::Raw content;  // a text, or of a tool a list
-  std::vector<Step> entries;
-
-  void members(auto&& json) {
-    json("sessionUpdate", type);
-    json("toolCallId", toolCallID);
-    json("title", title);
-    json("kind", kind);
-    json("status", status);
-    json("content", content);
-    json("entries", entries);
-  }
-
-  std::string text() const {
-    auto text = json::decode<Text>(content.text);
-    return text && text->type == "text" ? text->text : "";
-  }
-};
-
-struct SessionUpdate {
-  Update update;
-
-  void members(auto&& json) { json("update", update); }
-};
-
-struct Todos {
-  std::vector<Step> todos;
-
-  void members(auto&& json) { json("todos", todos); }
-};
-
-std::string show(const std::vector<Step>& steps) {
-  std::vector<std::string> lines;
-  for (const auto& [content, title, status] : steps) {
-    auto text = sanitizeAgentText(firstNonBlank({content, title}));
-    if (!text.empty()) lines.push_back(fmt::format("[{}] {}", firstNonBlank({status, "unknown"}), text));
-  }
-  return text::join(lines, "\n");
-}
 
 std::string_view endedAs(std::string_view stopReason) {
   auto reason = text::lower(text::trim(stopReason));
@@ -104,12 +40,12 @@ CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, const run
       cursor_(cursor),
       folder_(std::move(folder)) {}
 
-void CursorTurn::prompt(const std::vector<CursorImage>& images) {
+void CursorTurn::prompt(const std::vector<TurnFile>& images) {
   auto blocks = json::Value::array();
   auto text = (request.instructions.empty() ? "" : request.instructions + "\n\n") + request.input;
   if (!text.empty()) blocks.push_back({{"type", "text"}, {"text", text}});
-  for (const auto& [mimeType, data] : images) {
-    blocks.push_back({{"type", "image"}, {"mimeType", mimeType}, {"data", data}});
+  for (const auto& image : images) {
+    blocks.push_back({{"type", "image"}, {"mimeType", image.mediaType}, {"data", toBase64(image.bytes)}});
   }
   events.emit("status.changed", {.status = "running"});
   prompted_ = true;
@@ -119,14 +55,13 @@ void CursorTurn::prompt(const std::vector<CursorImage>& images) {
 
 void CursorTurn::end(const Result<std::string>& reply) {
   emitThought();
-  auto outcome = JSONRPCProcess::decoded<Outcome>(reply);
   std::string_view status = "cancelled";
-  if (!life.ended() && outcome) {
+  if (!life.ended() && reply) {
     events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer_, request), .role = "assistant"});
-    status = endedAs(outcome->stopReason);
+    status = endedAs(json::at(*reply, "stopReason"));
   } else if (!life.ended()) {
-    refused = asksForSignIn(outcome.error());
-    events.emit("error", {.message = outcome.error().text(), .code = "provider"});
+    refused = asksForSignIn(reply.error());
+    events.emit("error", {.message = reply.error().text(), .code = "provider"});
     status = "failed";
   }
   events.emitOutcome(status);
@@ -161,32 +96,27 @@ void CursorTurn::onMessage(const RPCMessage& message) {
   } else if (message.method == "session/update") {
     onUpdate(message.params);
   } else if (message.method == "cursor/update_todos") {
-    onTodos(message.params);
+    emitPlan({}, json::at<std::vector<json::Raw>>(message.params.text, "todos"));
   }
 }
 
 void CursorTurn::onUpdate(const json::Raw& parameters) {
-  auto message = json::decode<SessionUpdate>(parameters.text);
-  if (!message) return;
-  const auto& update = message->update;
-  if (update.type == "agent_thought_chunk") return void(thought_ += update.text());
+  auto update = json::at<json::Raw>(parameters.text, "update").text, type = json::at(update, "sessionUpdate");
+  bool isText = json::at(update, "content", "type") == "text";
+  auto text = isText ? json::at(update, "content", "text") : "";
+  if (type == "agent_thought_chunk") return void(thought_ += text);
   emitThought();
-  if (update.type == "agent_message_chunk") {
-    onText(update.text());
-  } else if (update.type == "plan") {
-    events.emit("plan.updated", {.summary = show(update.entries)});
-  } else if (update.type == "tool_call" || update.type == "tool_call_update") {
-    onTool(text::trimmed(update.toolCallID), toolNameOf(update.kind, update.title), update.status,
-           update.type == "tool_call");
-  } else if (update.type == "user_message_chunk") {
+  if (type == "agent_message_chunk") {
+    onText(std::move(text));
+  } else if (type == "plan") {
+    emitPlan({}, json::at<std::vector<json::Raw>>(update, "entries"));
+  } else if (type == "tool_call" || type == "tool_call_update") {
+    onTool(text::trimmed(json::at(update, "toolCallId")),
+           toolNameOf(json::at(update, "kind"), json::at(update, "title")), json::at(update, "status"),
+           type == "tool_call");
+  } else if (type == "user_message_chunk") {
     apart_ = true;
   }
-}
-
-// A thought comes in pieces, and is whole when something else follows.
-void CursorTurn::emitThought() {
-  if (thought_.empty()) return;
-  events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
 }
 
 void CursorTurn::onText(std::string text) {
@@ -212,11 +142,6 @@ void CursorTurn::onTool(const std::string& callID, std::string name, std::string
   }
   if (status == "completed") events.emit("tool.completed", {.tool = tool});
   if (status == "failed") events.emit("tool.failed", {.tool = tool});
-}
-
-void CursorTurn::onTodos(const json::Raw& parameters) {
-  auto list = json::decode<Todos>(parameters.text);
-  if (list) events.emit("plan.updated", {.summary = show(list->todos)});
 }
 
 }  // namespace pelora::agents

@@ -9,13 +9,10 @@
 
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/provider_turn.h"
+#include "agents/adapters/turn_needs.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
-
-struct CursorImage {
-  std::string mimeType, data;  // in Base64
-};
 
 // One of the answers that Cursor offers for an approval.
 struct CursorOption {
@@ -48,7 +45,7 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
 
   // Sends the request. Before that, Cursor repeats what was said in the session earlier: that becomes events, too, but
   // is no part of the answer.
-  void prompt(const std::vector<CursorImage>& images);
+  void prompt(const std::vector<TurnFile>& images);
 
   void onMessage(const RPCMessage& message);
   bool knows(const std::string& toolCallID) const { return toolNames_.contains(toolCallID); }
@@ -82,10 +79,8 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
   void end(const Result<std::string>& reply);
 
   void onUpdate(const json::Raw& parameters);
-  void emitThought();
   void onText(std::string text);
   void onTool(const std::string& callID, std::string name, std::string_view status, bool begins);
-  void onTodos(const json::Raw& parameters);
 
   bool onRequest(const RPCMessage& message);
   bool askApproval(const RPCMessage& message);
@@ -101,7 +96,7 @@ class CursorTurn : public ProviderTurn, public std::enable_shared_from_this<Curs
 
   // For the thread that reads.
   std::map<std::string, std::string> toolNames_;  // by call
-  std::string answer_, thought_;
+  std::string answer_;
   char last_ = '\n';    // of what has been said
   bool apart_ = false;  // what is said next begins a paragraph
 };

@@ -62,11 +62,6 @@ Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const Openc
 
 }  // namespace
 
-OpencodeAdapter::OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)), turns_(options_.idle) {
-  auto& capabilities = options_.instance.capabilities;
-  if (!options_.attachment) capabilities.imageInput = capabilities.pdfInput = false;
-}
-
 Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& context) {
   auto instance = options_.instance;
   instance.health = {.state = "unavailable", .message = "OpenCode is unavailable", .checkedAt = Time::now()};
@@ -99,20 +94,22 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   const auto& folder = request.workingDirectory;
   if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
   OpencodeClient client(*address, folder, textOfRefusal);
+  auto files = TRY(options_.filesOf(context, request));
 
   for (const auto& earlier : turns_.earlier(request.segmentID, text::trimmed(request.resumeCursor))) {
     earlier->life.cancel();
     (void)earlier->closed.await(context.within(5s));
   }
   auto limit = context.within(answerTime);
-  auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();
+  auto wanted = options_.tools(limit, request);
   auto tools = wanted ? addTools(limit, client, request.segmentID, std::move(*wanted)) : fail(wanted.error());
   if (!tools) return fail(opencodeError(tools.error()));
   auto session = openSession(limit, client, folder, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
   auto turn =
       std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals, options_.longestSilence);
-  TRY(turns_.attend(turn, std::move(*tools), [this, turn] { turn->run(options_.attachment); }));
+  TRY(turns_.attend(turn, std::move(*tools),
+                    [turn, files = std::move(files)]() mutable { turn->run(std::move(files)); }));
   return runtime::SessionHandle{*session, turn->events.events(), turn};
 }
 

@@ -22,7 +22,7 @@ struct OpencodeOptions : AdapterOptions {
 // sessions again.
 class OpencodeAdapter : public AgentAdapter {
  public:
-  explicit OpencodeAdapter(OpencodeOptions options);
+  explicit OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)), turns_(options_.idle) {}
   ~OpencodeAdapter() override { (void)close(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
@@ -34,7 +34,7 @@ class OpencodeAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        bool resumed) override;
 
-  OpencodeOptions options_;
+  const OpencodeOptions options_;
   RunningTurns<OpencodeTurn> turns_;  // last: they use the others
 };
 

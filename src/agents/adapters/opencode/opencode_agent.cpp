@@ -2,45 +2,25 @@
 #include "agents/adapters/coding_agent.h"
 #include "agents/adapters/opencode/opencode_plugins.h"
 #include "agents/adapters/opencode/opencode_transcript.h"
+#include "base/json_at.h"
 
 namespace pelora::agents {
 
 namespace {
-
-struct OpencodeLine {
-  struct Part : opencode::Part {
-    std::string reason;  // why the model stopped
-    void members(auto&& json) {
-      opencode::Part::members(json);
-      json("reason", reason);
-    }
-  };
-
-  std::string type;
-  Part part;
-  opencode::Trouble error;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("part", part);
-    json("error", error);
-  }
-};
 
 class OpencodeOutput : public AgentOutput {
  public:
   std::string_view brokenOff() const override { return brokenOff_; }
 
   AgentLine read(std::string_view line) override {
-    auto event = eventIn<OpencodeLine>(line);
-    if (!event) return AgentOutput::read(line);
-    const auto& [type, part, error] = *event;
-    if (type == "text") return {.text = paragraph(part.text)};
-    if (type == "tool_use") return {.progress = toolProgressLabel(part)};
-    if (type == "step_finish") brokenOff_ = whyBrokenOff(part.reason);
+    auto type = json::at(line, "type");
+    if (type.empty()) return AgentOutput::read(line);
+    if (type == "text") return {.text = paragraph(json::at(line, "part", "text"))};
+    if (type == "tool_use") return {.progress = toolProgressLabel(json::at<opencode::Part>(line, "part"))};
+    if (type == "step_finish") brokenOff_ = whyBrokenOff(json::at(line, "part", "reason"));
     if (type != "error") return {};
-    auto data = opencode::read<opencode::TroubleData>(error.data);
-    return {.text = paragraph(firstNonBlank({data.message, error.name})), .isFromProgram = true};
+    auto why = firstNonBlank({json::at(line, "error", "data", "message"), json::at(line, "error", "name")});
+    return {.text = paragraph(why), .isFromProgram = true};
   }
 
  private:

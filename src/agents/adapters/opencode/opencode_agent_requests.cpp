@@ -31,7 +31,7 @@ void OpencodeTurn::onPermission(const Properties& event) {
       .workingDirectory = runtime::approvalWorkingDirectory(request.workingDirectory),
       .call = askedCall(event)};
   Asked asked{event.id, event.sessionID, approval.action, approval.call};
-  auto command = opencode::read<opencode::ToolInput>(event.metadata).command;
+  auto command = json::at(event.metadata.text, "command");
   if (!command.empty() && !event.tool.text.empty()) asked.command = event.tool.text + command;
   if (isDecided(asked, approval) || waiting_.add(event.id, Interaction::approval, std::move(asked))) return;
   events.emit("approval.requested", {.approval = std::move(approval)});

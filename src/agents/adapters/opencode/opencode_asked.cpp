@@ -10,14 +10,12 @@ namespace {
 // The patterns of a permission to edit begin at the top of the repository, wherever the agent works, and leave out
 // where a file is moved to.
 std::vector<std::string> editedFiles(const opencode::Properties& permission) {
-  auto edit = opencode::read<opencode::Edit>(permission.metadata);
   std::vector<std::string> names;
-  for (auto& [from, to] : edit.files) {
-    for (auto* name : {&from, &to}) {
-      if (!name->empty()) names.push_back(std::move(*name));
-    }
+  for (const auto& [file] : json::at<std::vector<json::Raw>>(permission.metadata.text, "files")) {
+    for (const auto* place : {"filePath", "movePath"}) names.push_back(json::at(file, place));
   }
-  if (names.empty() && !edit.filepath.empty()) names.push_back(std::move(edit.filepath));
+  if (names.empty()) names.push_back(json::at(permission.metadata.text, "filepath"));
+  std::erase(names, "");
   return names.empty() ? permission.patterns : names;
 }
 
@@ -25,8 +23,8 @@ std::vector<std::string> editedFiles(const opencode::Properties& permission) {
 
 std::string askedCommand(const opencode::Properties& permission) {
   // The patterns of a command leave out where it writes to.
-  auto input = opencode::read<opencode::ToolInput>(permission.metadata);
-  return firstNonBlank({input.command, permission.title, text::join(permission.patterns, "\n")});
+  return firstNonBlank(
+      {json::at(permission.metadata.text, "command"), permission.title, text::join(permission.patterns, "\n")});
 }
 
 runtime::AskedCall askedCall(const opencode::Properties& permission) {

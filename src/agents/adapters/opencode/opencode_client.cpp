@@ -2,6 +2,7 @@
 
 #include "agents/adapters/agent_text_cleaner.h"
 #include "base/json_value.h"
+#include "base/secrets.h"
 #include "base/text.h"
 #include "http/client.h"
 #include "http/event_stream.h"
@@ -20,8 +21,9 @@ std::string pathOf(fmt::format_string<std::string> path, std::string_view id) {
 
 json::Value bodyOf(const OpencodePrompt& prompt) {
   auto parts = json::Value::array({{{"type", "text"}, {"text", prompt.text}}});
-  for (const auto& [mime, filename, url] : prompt.files) {
-    parts.push_back({{"type", "file"}, {"mime", mime}, {"filename", filename}, {"url", url}});
+  for (const auto& [path, type, bytes] : prompt.files) {
+    auto url = fmt::format("data:{};base64,{}", type, toBase64(bytes));
+    parts.push_back({{"type", "file"}, {"mime", type}, {"filename", path.filename().native()}, {"url", url}});
   }
   json::Value body{{"parts", std::move(parts)}};
   if (!prompt.providerID.empty() && !prompt.modelID.empty()) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agents/adapters/opencode/opencode_records.h"
+#include "agents/adapters/turn_needs.h"
 #include "base/context.h"
 
 namespace pelora::agents {
@@ -41,14 +42,9 @@ struct OpencodeSession {
   }
 };
 
-struct OpencodeFile {
-  std::string mime, filename;
-  std::string url;  // "data:", with the content
-};
-
 struct OpencodePrompt {
   std::string text;
-  std::vector<OpencodeFile> files = {};
+  std::vector<TurnFile> files = {};
   std::string providerID = {}, modelID = {};  // without either the server chooses
   std::string variant = {};                   // how hard the model thinks, one of those that it offers
   std::string system = {};                    // what the model is told beforehand

@@ -1,7 +1,6 @@
 #include "agents/adapters/opencode/opencode_models.h"
 
 #include <map>
-#include <optional>
 
 #include "base/text.h"
 
@@ -22,29 +21,9 @@ struct Names {
   }
 };
 
-struct Limit {
-  std::int64_t context = 0;
-
-  void members(auto&& json) { json("context", context); }
-};
-
-struct Model {
-  std::string id, providerID, name;
-  Limit limit;
-  std::optional<Names> variants;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("providerID", providerID);
-    json("name", name);
-    json("limit", limit);
-    json("variants", variants);
-  }
-};
-
 struct Provider {
   std::string id;
-  std::map<std::string, Model> models;
+  std::map<std::string, json::Raw> models;
 
   void members(auto&& json) {
     json("id", id);
@@ -52,32 +31,19 @@ struct Provider {
   }
 };
 
-struct Page {
-  std::vector<Provider> all, providers;
-  std::optional<std::vector<std::string>> connected;
-
-  void members(auto&& json) {
-    json("all", all);
-    json("providers", providers);
-    json("connected", connected);
-  }
-};
-
 // A "/" may belong to the model's own name. Only a model that doesn't tell its provider can have one that parts them.
-std::string idOf(const Provider& provider, std::string_view key, const Model& model) {
-  auto own = text::isBlank(model.id) ? text::trim(key) : text::trim(model.id);
-  bool whole = model.providerID.empty() && own.find('/') != own.npos;
-  if (own.empty() || whole || provider.id.empty()) return std::string(own);
-  return fmt::format("{}/{}", provider.id, own);
+std::string idOf(const Provider& provider, std::string_view key, std::string_view model) {
+  auto own = firstNonBlank({json::at(model, "id"), key});
+  bool whole = json::at(model, "providerID").empty() && own.find('/') != own.npos;
+  return own.empty() || whole || provider.id.empty() ? own : fmt::format("{}/{}", provider.id, own);
 }
 
-runtime::ModelDescriptor describe(const std::string& id, const Model& model) {
-  static const std::vector<std::string> usualEfforts = {"minimal", "low", "medium", "high"};
-  auto name = text::trim(model.name);
+runtime::ModelDescriptor describe(const std::string& id, std::string_view model) {
+  auto variants = json::at<std::optional<Names>>(model, "variants");
   return {.id = id,
-          .label = name.empty() ? id : std::string(name),
-          .reasoningEfforts = model.variants ? model.variants->list : usualEfforts,
-          .contextWindow = model.limit.context};
+          .label = firstNonBlank({json::at(model, "name"), id}),
+          .reasoningEfforts = variants ? variants->list : std::vector<std::string>{"minimal", "low", "medium", "high"},
+          .contextWindow = json::at<std::int64_t>(model, "limit", "context")};
 }
 
 }  // namespace
@@ -97,17 +63,17 @@ Result<std::vector<runtime::ModelDescriptor>> discoverModels(const Context& cont
 }
 
 std::vector<runtime::ModelDescriptor> parseModels(std::string_view text) {
-  auto page = json::decode<Page>(text).value_or(Page());
-  auto& providers = page.all;
-  providers.insert(providers.end(), page.providers.begin(), page.providers.end());
-  if (providers.empty()) providers = json::decode<std::vector<Provider>>(text).value_or(std::vector<Provider>());
+  auto connected = json::at<std::optional<std::vector<std::string>>>(text, "connected");
+  auto providers = json::at<std::vector<Provider>>(text, "all");
+  if (providers.empty()) providers = json::at<std::vector<Provider>>(text, "providers");
+  if (providers.empty()) providers = json::at<std::vector<Provider>>(text);
 
   std::map<std::string, runtime::ModelDescriptor> models;
   for (const auto& provider : providers) {
-    if (page.connected && !text::isOneOf(provider.id, *page.connected)) continue;
+    if (connected && !text::isOneOf(provider.id, *connected)) continue;
     for (const auto& [key, model] : provider.models) {
-      auto id = idOf(provider, key, model);
-      if (!id.empty()) models.try_emplace(id, describe(id, model));
+      auto id = idOf(provider, key, model.text);
+      if (!id.empty()) models.try_emplace(id, describe(id, model.text));
     }
   }
   std::vector<runtime::ModelDescriptor> sorted;

@@ -91,7 +91,8 @@ void OpencodeTurn::finish(std::string_view reply) {
   if (isOwnPrompt || (error && error->isAbort())) return events.emitOutcome("cancelled");
   if (error && !error->name.empty()) return finishFailed(errorOf(*error));
 
-  auto answer = request.isStructured() ? textOf(last) : transcript_.wholeAnswer(last);
+  answer_.complete(last.info.id, textOf(last));
+  auto answer = request.isStructured() ? textOf(last) : answer_.text();
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   emitUsage(last.info);
   auto why = whyBrokenOff(last.info.finish);
@@ -125,7 +126,7 @@ void OpencodeTurn::onMessage(const Properties& event) { emitUsage(event.info); }
 
 void OpencodeTurn::onPart(const Properties& event) {
   const auto& part = event.part;
-  auto added = transcript_.answerIn(event);
+  auto added = answer_.add(part.type.empty() ? event.messageID : part.messageID, transcript_.textIn(event));
   if (!added.empty()) events.emitDelta(added);
   if (part.type == "step-start") emitProgress("OpenCode started a new step");
   if (part.type == "step-finish") emitProgress("OpenCode completed a step");
@@ -136,7 +137,7 @@ void OpencodeTurn::emitTool(const Part& part) {
   const auto& state = part.state;
   runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(ownNameOf(part.tool, request), eventTextLimit)};
   if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
-    tool.command = runtime::sanitizeToolDetail(read<opencode::ToolInput>(state.input).command);
+    tool.command = runtime::sanitizeToolDetail(json::at(state.input.text, "command"));
     tool.workingDirectory = runtime::approvalWorkingDirectory(request.workingDirectory);
   }
   if (state.status == "running") {
@@ -155,9 +156,10 @@ void OpencodeTurn::emitTool(const Part& part) {
 
 // OpenCode counts each message by itself; the event has the sum of the turn.
 void OpencodeTurn::emitUsage(const Info& message) {
-  const auto& [input, output, cache] = message.tokens;
-  if (input == 0 && output == 0 && cache.read == 0 && message.cost == 0) return;
-  Usage usage{input, output, cache.read, std::int64_t(std::clamp(message.cost, 0.0, 1e6) * 1e6)};
+  auto count = [&](auto... path) { return json::at<std::int64_t>(message.tokens.text, path...); };
+  Usage usage{count("input"), count("output"), count("cache", "read"),
+              std::int64_t(std::clamp(message.cost, 0.0, 1e6) * 1e6)};
+  if (usage == Usage()) return;
   if (std::exchange(usage_[message.id], usage) == usage) return;
   runtime::UsageEvent sum{.currency = "USD"};
   for (const auto& [id, part] : usage_) {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json_at.h"
 
 // What OpenCode's server tells, as far as it matters here.
 namespace pelora::agents::opencode {
@@ -13,22 +13,8 @@ namespace pelora::agents::opencode {
 // What stands there, or nothing where it has another form.
 template <class T>
 T read(const json::Raw& value) {
-  return json::decode<T>(value.text).value_or(T());
+  return json::at<T>(value.text);
 }
-
-struct Tokens {
-  std::int64_t input = 0, output = 0;
-  struct Cache {
-    std::int64_t read = 0;
-    void members(auto&& json) { json("read", read); }
-  } cache;
-
-  void members(auto&& json) {
-    json("input", input);
-    json("output", output);
-    json("cache", cache);
-  }
-};
 
 // Why the agent gave up, or the provider of its model.
 struct Trouble {
@@ -59,8 +45,8 @@ struct Info {
   std::string role;    // whose message it is: "user", "assistant"
   std::string mode;    // "compaction" for a summary that makes room
   std::string finish;  // why the model stopped: "stop", "length", "unknown" when its connection broke
-  Tokens tokens;
-  double cost = 0;  // in dollars
+  json::Raw tokens;    // how many the model has used
+  double cost = 0;     // in dollars
   std::optional<Trouble> error;
 
   void members(auto&& json) {
@@ -76,43 +62,9 @@ struct Info {
   }
 };
 
-// What a tool is told.
-struct ToolInput {
-  std::string command, filePath, path;
-
-  void members(auto&& json) {
-    json("command", command);
-    json("filePath", filePath);
-    json("path", path);
-  }
-};
-
-// What is told of an edit, by the names of the files on the disk.
-struct Edit {
-  struct File {
-    std::string filePath, movePath;
-
-    void members(auto&& json) {
-      json("filePath", filePath);
-      json("movePath", movePath);
-    }
-  };
-  std::string filepath;     // of one file
-  std::vector<File> files;  // of a patch
-
-  void members(auto&& json) {
-    json("filepath", filepath);
-    json("files", files);
-  }
-};
-
 struct ToolState {
   std::string status, title, output;
-  json::Raw input;
-  struct Metadata {
-    std::string sessionID;  // of the sub-agent that does the work
-    void members(auto&& json) { json("sessionId", sessionID); }
-  } metadata;
+  json::Raw input, metadata;
 
   void members(auto&& json) {
     json("status", status);

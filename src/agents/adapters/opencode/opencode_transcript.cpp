@@ -7,16 +7,6 @@
 
 namespace pelora::agents {
 
-namespace {
-
-// What parts a new message from a text before it.
-std::string_view emptyLineAfter(std::string_view text) {
-  if (text.empty() || text.ends_with("\n\n")) return {};
-  return text.ends_with('\n') ? "\n" : "\n\n";
-}
-
-}  // namespace
-
 OpencodeTranscript::Speaker OpencodeTranscript::add(const OpencodeEvent& event) {
   const auto& properties = event.properties;
   auto named = [this](const std::string& session) {
@@ -30,7 +20,7 @@ OpencodeTranscript::Speaker OpencodeTranscript::add(const OpencodeEvent& event) 
   auto session = firstNonBlank({properties.sessionID, properties.part.sessionID, properties.info.sessionID});
   if (event.type == "session.created" && isOurs(named(properties.info.parentID))) subagents_.insert(session);
   auto speaker = named(session);
-  const auto& helper = properties.part.state.metadata.sessionID;
+  auto helper = json::at(properties.part.state.metadata.text, "sessionId");  // does the tool's work
   if (isOurs(speaker) && !helper.empty()) subagents_.insert(helper);
   if (isOurs(speaker)) follow(properties);
   return speaker;
@@ -69,38 +59,15 @@ std::string_view OpencodeTranscript::textIn(const opencode::Properties& event) c
   return isText && !isNote ? event.delta : std::string_view();
 }
 
-std::string OpencodeTranscript::answerIn(const opencode::Properties& event) {
-  auto text = textIn(event);
-  if (text.empty()) return {};
-  const auto& messageID = event.part.type.empty() ? event.messageID : event.part.messageID;
-  std::string added;
-  if (messageID != messageID_) {
-    earlier_ += std::exchange(message_, {});
-    messageID_ = messageID;
-    added = emptyLineAfter(earlier_);
-    earlier_ += added;
-  }
-  message_ += text;
-  return added.append(text);
-}
-
-std::string OpencodeTranscript::wholeAnswer(const opencode::Reply& last) const {
-  bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
-  auto answer = isOther ? earlier_ + message_ : earlier_;
-  auto text = textOf(last);
-  if (!text.empty()) answer += emptyLineAfter(answer);
-  return answer + text;
-}
-
 std::string toolProgressLabel(const opencode::Part& part) {
   constexpr std::string_view editors[] = {"edit", "write", "patch", "multiedit"};
   auto tool = text::lower(part.tool);
-  auto input = opencode::read<opencode::ToolInput>(part.state.input);
-  if (auto command = text::firstLine(input.command); tool == "bash" && !command.empty()) {
-    return fmt::format("run: {}", command);
-  }
+  const auto& input = part.state.input.text;
+  std::string command(text::firstLine(json::at(input, "command")));
+  if (tool == "bash" && !command.empty()) return "run: " + command;
   bool edits = text::isOneOf(tool, editors);
-  auto file = fs::path(firstNonBlank({input.filePath, edits ? input.path : ""})).filename().string();
+  auto place = firstNonBlank({json::at(input, "filePath"), edits ? json::at(input, "path") : ""});
+  auto file = fs::path(place).filename().string();
   if (edits && !file.empty()) return fmt::format("{}: {}", part.tool, file);
   if (tool == "read" && !file.empty()) return "read: " + file;
   auto title = text::firstLine(part.state.title);

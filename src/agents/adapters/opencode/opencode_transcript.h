@@ -8,7 +8,7 @@
 
 namespace pelora::agents {
 
-// Follows one turn among all that OpenCode's server tells: who speaks, what the agent answers, how it gets on. Each
+// Follows one turn among all that OpenCode's server tells: who speaks, what of it is an answer, how it gets on. Each
 // event has to be added, in order and on one thread.
 class OpencodeTranscript {
  public:
@@ -19,12 +19,6 @@ class OpencodeTranscript {
 
   // The piece of an answer in an event. The agent's thoughts and the summaries that it writes for itself are none.
   std::string_view textIn(const opencode::Properties& event) const;
-
-  // The same for the agent's own answer, as it goes on: with an empty line before another message.
-  std::string answerIn(const opencode::Properties& event);
-
-  // The whole answer, with the turn's last message.
-  std::string wholeAnswer(const opencode::Reply& last) const;
 
   // Whether a tool is at work, which may take long without a word. A sub-agent isn't one: it can stall itself.
   bool isBusy() const { return !tools_.empty(); }
@@ -44,8 +38,6 @@ class OpencodeTranscript {
   int refusals_ = 0;                 // since the agent has last got on
   Time firstFailed_;                 // since when the provider fails to answer the model's last request
   std::optional<Error> hopeless_;
-  std::string messageID_, message_;  // the message that is being written
-  std::string earlier_;              // the answer before it
 };
 
 // "run: npm test", "edit: main.ts"

@@ -1,7 +1,6 @@
 #include "agents/adapters/opencode/opencode_turn.h"
 
 #include "agents/adapters/opencode/opencode_exchange.h"
-#include "base/secrets.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -20,13 +19,11 @@ OpencodeTurn::OpencodeTurn(const Context& context, const runtime::ExecutionReque
       client_(std::move(client)),
       watch_({.idle = longestSilence, .whole = 24h}) {}  // whoever started the turn ends it earlier
 
-void OpencodeTurn::run(const LoadFile& loadFile) {
+void OpencodeTurn::run(std::vector<TurnFile> files) {
   emitStatus("running");
-  auto files = loadFiles(loadFile);
-  if (!files) return life.ended() ? events.emitOutcome("cancelled") : finishFailed(files.error());
   bool instructed = !text::isBlank(request.instructions);
   auto prompt = promptWith(instructed ? request.instructions + "\n\n" + request.input : request.input);
-  prompt.files = std::move(*files);
+  prompt.files = std::move(files);
   auto onEvent = [this](const OpencodeEvent& event) { return translate(event); };
   auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.set(); });
   if (reply) return finish(*reply);
@@ -44,17 +41,6 @@ OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
     prompt.modelID = model.substr(slash + 1);
   }
   return prompt;
-}
-
-Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFile) const {
-  std::vector<OpencodeFile> files;
-  for (const auto& attachment : request.attachments) {
-    if (!loadFile) return fail("OpenCode attachments are unavailable");
-    auto file = TRY(loadFile(life, request, attachment));
-    auto url = fmt::format("data:{};base64,{}", file.mediaType, toBase64(file.bytes));
-    files.push_back({file.mediaType, file.path.filename(), std::move(url)});
-  }
-  return files;
 }
 
 Result<> OpencodeTurn::interrupt(const Context& context) {

@@ -6,10 +6,10 @@
 #include <mutex>
 #include <set>
 
+#include "agents/adapters/answer_assembly.h"
 #include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/provider_turn.h"
 #include "agents/adapters/stall_watch.h"
-#include "agents/adapters/turn_needs.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
@@ -22,7 +22,7 @@ class OpencodeTurn : public ProviderTurn {
                std::string sessionID, std::shared_ptr<Approvals> approvals, Duration longestSilence);
 
   // Until the turn ends, but for close().
-  void run(const LoadFile& loadFile);
+  void run(std::vector<TurnFile> files);
 
   // When this fails, the server has refused, and the turn goes on.
   Result<> stop(const Context& context) override;
@@ -51,7 +51,6 @@ class OpencodeTurn : public ProviderTurn {
 
   bool isOver() const { return over.isSet() || life.ended(); }
   OpencodePrompt promptWith(std::string text) const;
-  Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
   static Result<> sanitized(const Result<>& sent);
 
   // How the turn ended: with the answer to its prompt, or without one.
@@ -83,6 +82,7 @@ class OpencodeTurn : public ProviderTurn {
 
   // For the thread that listens.
   OpencodeTranscript transcript_{sessionID};
+  AnswerAssembly answer_;
   std::set<std::string> startedTools_;
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;

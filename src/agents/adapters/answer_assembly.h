@@ -6,9 +6,9 @@
 
 namespace pelora::agents {
 
-// The answer of one turn of codex, which comes as several items: each streamed, then told again as a whole. Between
+// The answer of one turn that comes as several items: each streamed, and then perhaps told again as a whole. Between
 // two items stands one blank line.
-class CodexMessageAssembly {
+class AnswerAssembly {
  public:
   // The next piece of an item. Returns what continues the text that was shown so far.
   std::string add(std::string_view itemID, std::string_view piece);

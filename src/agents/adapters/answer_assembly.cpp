@@ -1,4 +1,4 @@
-#include "agents/adapters/codex/codex_message_assembly.h"
+#include "agents/adapters/answer_assembly.h"
 
 #include <algorithm>
 
@@ -16,7 +16,7 @@ std::string boundary(std::string_view before, std::string_view after) {
 
 }  // namespace
 
-std::string CodexMessageAssembly::add(std::string_view itemID, std::string_view piece) {
+std::string AnswerAssembly::add(std::string_view itemID, std::string_view piece) {
   if (piece.empty()) return {};
   bool newItem = items_.empty() || (!itemID.empty() && items_.back().id != itemID);
   if (newItem) items_.push_back({.id = std::string(itemID)});
@@ -29,27 +29,27 @@ std::string CodexMessageAssembly::add(std::string_view itemID, std::string_view 
   return show(text, true);  // the model says something else this time
 }
 
-std::string CodexMessageAssembly::show(std::string_view text, bool newItem) {
+std::string AnswerAssembly::show(std::string_view text, bool newItem) {
   auto next = (newItem ? boundary(shown_, text) : "").append(text);
   shown_ += next;
   shown_.erase(0, shown_.size() - std::min<std::size_t>(shown_.size(), 2));
   return next;
 }
 
-void CodexMessageAssembly::complete(std::string_view itemID, std::string_view text) {
+void AnswerAssembly::complete(std::string_view itemID, std::string_view text) {
   auto item = std::find_if(items_.begin(), items_.end(), [&](const Item& one) { return one.id == itemID; });
   if (item == items_.end()) item = items_.insert(item, {.id = std::string(itemID)});
   item->text = text;
   item->complete = true;
 }
 
-void CodexMessageAssembly::startAgain() {
+void AnswerAssembly::startAgain() {
   if (items_.empty() || items_.back().complete) return;
   if (repeated_.empty()) repeated_ = std::move(items_.back().text);
   items_.pop_back();
 }
 
-std::string CodexMessageAssembly::text() const {
+std::string AnswerAssembly::text() const {
   std::string whole;
   for (const auto& item : items_) whole += boundary(whole, item.text) + item.text;
   return whole;
