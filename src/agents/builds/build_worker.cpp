@@ -209,11 +209,9 @@ Result<Snapshot> BuildWorker::snapshot() {
   return fail(isUnrelated ? Error(error.text(), unfinished) : error);
 }
 
-// After an iteration's first commit, new files are made by the project's commands. Lock files and the like are
-// committed, built programs aren't, unless git fails to tell them apart.
+// After an iteration's first commit, only the project's commands have worked.
 Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
-  (void)excludeBuiltFiles(context, run_->record().folder(), !saved_.commit.empty());
-  return commitWorktree(bridge_, context, *run_, message);
+  return commitWorktree(bridge_, context, *run_, message, saved_.commit.empty() ? Workers::agent : Workers::commands);
 }
 
 // So it mostly is after the gates. In a large repository this is much faster than staging everything to find that out.
