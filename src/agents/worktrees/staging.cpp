@@ -62,9 +62,8 @@ bool isBuilt(const fs::path& file, Workers workers) {
   if (workers == Workers::commands) return content.find('\0') != content.npos;
   auto isNamed = [&](auto part) { return name.find(part) != name.npos; };
   bool isLibrary = std::ranges::any_of(std::array{".so", ".dll", ".dylib"}, isNamed);
-  return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, [&](auto beginning) {
-           return content.starts_with(beginning);
-         }));
+  auto begins = [&](auto beginning) { return content.starts_with(beginning); };
+  return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
 // Notes the new files that stay out of commits until git gets to know them: those that were built, and those that the
@@ -129,14 +128,6 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   return found;
 }
 
-// Whether the user had left the submodule at this commit before the run, though the checkout names another one.
-bool hasNotMoved(const Context& context, const fs::path& checkout, const fs::path& module,
-                 const RepositoryBefore& before) {
-  auto moved = before.movedSubmodules.find(module);
-  return moved != before.movedSubmodules.end() &&
-         moved->second == commitOf(context, checkout / module, "HEAD").value_or("");
-}
-
 // Paths for `git add`: everything but what is left out. There may be too many for a command line.
 struct Paths {
   std::string listed = ":/";
@@ -158,7 +149,11 @@ Result<> stageRepositories(const Context& context, const RunRecord& run, const L
       module = repository;
       others.leaveOut(repository.native());
     }
-    if (hasNotMoved(context, checkout, repository, before)) continue;
+    // The user may have left it at this commit before the run, though the checkout names another one.
+    auto moved = before.movedSubmodules.find(repository);
+    bool isAsBefore = moved != before.movedSubmodules.end() &&
+                      moved->second == commitOf(context, checkout / repository, "HEAD").value_or("");
+    if (isAsBefore) continue;
     auto step = isModule ? updateIndex(context, checkout, {"--add", "--", repository})
                          : adoptRepository(context, checkout, repository);
     if (staged) staged = std::move(step);
