@@ -75,10 +75,10 @@ class Loop {
     report_.testsPassed = tested_.passed;
   }
 
-  CommandOutcome runGate(const std::string& command, std::optional<BuildCheckResult>& result) {
+  CommandOutcome runGate(const std::string& command, std::optional<CommandOutcome>& result) {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
-    result = {command, outcome.passed, tailLines(outcome.output, linesShown)};
+    result = {command, tailLines(outcome.output, linesShown), outcome.passed};
     tellCommand(outcome);
     return outcome;
   }

@@ -5,11 +5,6 @@
 
 namespace pelora::agents {
 
-struct CommandOutcome {
-  std::string command, output;
-  bool passed = false;
-};
-
 // A branch with everything that is there committed.
 struct Snapshot {
   std::string commit;  // its last one

@@ -5,10 +5,9 @@
 
 namespace pelora::agents {
 
-struct BuildCheckResult {
-  std::string command;
+struct CommandOutcome {
+  std::string command, output;
   bool passed = false;
-  std::string output;  // its last 40 lines
 
   void members(auto&& json) {
     json("cmd", command);
@@ -24,7 +23,7 @@ struct BuildReport {
   std::int64_t iterations = 0;
   bool stopped = false;
   std::string stopReason;  // "time_limit", or "cancelled" by the user; empty where it was cut off
-  std::optional<BuildCheckResult> buildResult, testResult;
+  std::optional<CommandOutcome> buildResult, testResult;  // with the last 40 lines of the output
   std::string agentError;  // why an iteration couldn't go on
   std::string gateVerdict;
   bool gateDegraded = false;

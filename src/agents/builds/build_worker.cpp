@@ -1,5 +1,10 @@
 #include "agents/builds/build_worker.h"
 
+#include <fmt/chrono.h>
+
+#include <map>
+#include <set>
+
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
@@ -38,302 +43,327 @@ std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecret
 
 // On the user's clock, so long from now: "02:14".
 std::string timeOfDay(Duration fromNow) {
-  auto seconds = (Time::now() + fromNow).seconds();
-  std::tm local{};
   ::tzset();  // the zone may be another one by now
-  ::localtime_r(&seconds, &local);
-  return fmt::format("{:02}:{:02}", local.tm_hour, local.tm_min);
+  return fmt::format("{:%H:%M}", fmt::localtime((Time::now() + fromNow).seconds()));
 }
+
+class BuildWorker : AutoBuildDeps {
+ public:
+  explicit BuildWorker(const BuildTask& task) : task_(task) {}
+
+  RunEnding work() {
+    auto ready = setUp();
+    if (!ready && !context_.ended()) return failedRun(withoutSecrets(ready.error()));
+    BuildReport report;
+    if (ready) report = autonomousLoop(context_, run_->record(), task_.request.caps, *this);
+    if (!ready) stopBuildReport(report, context_);
+    return endingOf(report, conclude(report, ready.has_value()));
+  }
+
+ private:
+  // Commits what is left, and reports on the branch as the user gets it.
+  Result<> conclude(BuildReport& report, bool hasBegun) {
+    const auto ending = Context().within(collectingTime);
+    Result<> committed;
+    if (hasBegun && !isAsCommitted(ending)) {
+      auto done = commitAll(ending, "code-agent: " + run_->record().task);
+      if (!done) committed = fail(done.error());
+    }
+    auto unanswered = inputs_->questions->text();
+    if (!unanswered.empty()) unanswered = "Nobody has answered in time: " + unanswered;
+    if (report.stopReason == "time_limit") report.agentError = unanswered.empty() ? trouble_ : unanswered;
+    auto run = run_->record();
+    report.lifecycleEvidence = run.lifecycleEvidence;
+    report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
+    run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
+    emitFrame(reportFrame(report));
+    if (!hasBegun) return {};
+    auto open = report.unfinished();
+    if (!open.empty()) {
+      if (!unanswered.empty() && !report.stopped) open += "\n- " + unanswered;
+      emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
+    }
+    auto told = finalizeDiff(task_.bridge, ending, *run_, emit_, open.empty() ? "" : run.startCommit);
+    return committed ? told : committed;
+  }
+
+  Result<> setUp() {
+    run_->update([&](RunRecord& run) {
+      run.planner = task_.request.planner.planner;
+      run.plannerModel = task_.request.planner.model;
+      run.plannerReasoningEffort = task_.request.planner.reasoningEffort;
+    });
+    tellPlanner();
+    lacks_ = TRY(prepareRun(task_.bridge, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
+    auto run = run_->record();
+    project_ = projectFolderOf(context_, run);
+    criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
+    for (const auto* ids : {&task_.request.reviewSkillIDs, &task_.request.checkSkillIDs})
+      (void)skills(*ids);  // else at the gate
+    return pinCommands();
+  }
+
+  void tellPlanner() {
+    const auto& effective = task_.request.planner.planner;
+    const auto& requested = task_.request.plannerRequested;
+    if (requested.empty() || requested == effective) return;
+    emitFrame(json::encode(json::object("type", "planner", "requested", requested, "effective", effective, "reason",
+                                        plannerDiversionReason(requested, effective))));
+  }
+
+  // Found before the agent works, and kept for the whole build, so that it can't choose its own tests.
+  Result<> pinCommands() {
+    const auto detected = detectBuildTestCommands(project_);
+    run_->update([&](RunRecord& run) { pinVerificationCommands(run, detected); });
+    const auto run = run_->record();
+    TRY_IN("persist verification commands", persistRunManifest(*task_.bridge.config(), run));
+    if (!run.buildCmd.empty() || !run.testCmd.empty()) {
+      emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.buildCmd), text::quote(run.testCmd)));
+    }
+    return {};
+  }
+
+  RunEnding endingOf(const BuildReport& report, const Result<>& collected) const {
+    if (stillAtWork_) return failedRun(*stillAtWork_);
+    if (!report.agentError.empty() && !report.stopped) return failedRun(Error(report.agentError));
+    if (!collected) return failedRun(collected.error());
+    if (report.stopped) return {.state = RunState::stopped, .event = runEvent("status.changed", {.status = "stopped"})};
+    return {.state = RunState::done};
+  }
+
+  // Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't
+  // judged.
+  void beginIteration(const BuildReport& soFar) override {
+    auto run = run_->record();
+    auto report = soFar;
+    report.keepOnlyFor("");
+    report.stopped = true;
+    report.lifecycleEvidence = run.lifecycleEvidence;
+    run.report.text = json::encode(report);
+    (void)persistRunManifest(*task_.bridge.config(), run);
+    if (task_.onIteration) task_.onIteration(soFar.iterations);
+  }
+
+  Result<> runAgent(const std::string& task) override {
+    // The commands have made it. It may belong to the change, such as the pictures that tests compare with.
+    auto made = gitRun(context_, run_->record().folder(), {"ls-files", "--others", "--exclude-standard"}).output;
+    if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
+    return persist([&] { return takeTurn(task + lacks_ + made); });
+  }
+
+  template <class Call>
+  auto persist(const Call& call) -> decltype(call()) {
+    auto isWorthAnother = patience();
+    auto done = call();
+    while (!done && isWorthAnother(done.error())) done = call();
+    if (done) trouble_.clear();
+    return done;
+  }
+
+  Result<> takeTurn(const std::string& task) {
+    auto run = run_->record();
+    auto* driver = TRY(findDriver(run, task_.drivers));
+    saved_ = {};
+    if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
+    auto done = driver->run(context_, {.run = run,
+                                       .inputs = inputs_,
+                                       .credentials = run_->credentials(),
+                                       .folder = project_,
+                                       .prompt = task,
+                                       .generation = task_.generation,
+                                       .output = emit_,
+                                       .once = true,
+                                       .onContainerLeft = noteContainerOf(run_)});
+    if (done) return done;
+    auto error = withoutSecrets(done.error());
+    if (error.text().starts_with("exit status")) error = error.in(run.cli);
+    if (error.is(stillWorks)) stillAtWork_ = error;
+    return fail(std::move(error));
+  }
+
+  // Gives a function that is asked after each failure whether to try again. If the failure may pass and the build has
+  // time left, it waits first, each time longer. A used-up plan passes when the service says so, or not tonight.
+  std::function<bool(const Error& error)> patience() {
+    trouble_.clear();
+    return [this, pause = task_.pause](const Error& error) mutable {
+      auto asked = pauseIn(error.text()), wait = std::max(pause, asked);
+      auto deadline = context_.deadline();
+      bool isHopeless = context_.ended() || stillAtWork_ || (asked == 0s && rateLimitSignal(error.text()) == "quota");
+      if (isHopeless || !mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline))
+        return false;
+      pause = std::min<Duration>(2 * pause, 5min);
+      auto said = text::onOneLine(error.text());
+      trouble_ = fmt::format("{}: {}", timeOfDay(0s), said);
+      emit_(
+          fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.", said, timeOfDay(wait)));
+      return context_.sleep(wait).has_value();
+    };
+  }
+
+  Result<Snapshot> snapshot() override {
+    if (isAsCommitted(context_)) return saved_;
+    if (!TRY(commitAll(context_, "autonomous build iteration"))) {
+      return fail(unfinished, "a rebase of the branch is under way");
+    }
+    auto run = run_->record();
+    auto commit = TRY(commitOf(context_, run.folder(), "HEAD"));
+    auto diff = judgedPatchOf(context_, run, commit);
+    if (diff) return saved_ = {commit, std::move(*diff)};
+    auto error = diff.error().in("collect code-agent branch diff");
+    bool isUnrelated = error.text().find("no merge base") != std::string::npos;
+    return fail(isUnrelated ? Error(error.text(), unfinished) : error);
+  }
+
+  // After an iteration's first commit, only the project's commands have worked.
+  Result<bool> commitAll(const Context& context, const std::string& message) {
+    return commitWorktree(task_.bridge, context, *run_, message,
+                          saved_.commit.empty() ? Workers::agent : Workers::commands);
+  }
+
+  // So it mostly is after the gates. In a large repository this is much faster than staging everything to find that
+  // out.
+  bool isAsCommitted(const Context& context) const {
+    if (saved_.commit.empty()) return false;
+    auto run = run_->record();
+    auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
+                            {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
+    return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", saved_.commit, run.branch);
+  }
+
+  // Once per build. The packages of an agent in a container don't serve the commands, which run outside.
+  std::optional<CommandOutcome> prepare() override {
+    if (hasInstalled_) return {};
+    auto run = run_->record();
+    const fs::path folder = run.folder();
+    const auto start = run.startCommit.empty() ? baseOf(context_, folder, run) : run.startCommit;
+    if (!run.isInContainer() && !manifestChangedOnBranch(context_, folder, start)) return {};
+    auto command = installCommandFor(context_, run.workspace, folder);
+    if (command.line.empty()) return {};
+    auto installed = install(context_, command);
+    hasInstalled_ = true;
+    return CommandOutcome{command.line, printed(installed), installed.ok};
+  }
+
+  // Tests run one after the other in each repository: they want one port and one database, and would see those of
+  // another build's branch.
+  CommandOutcome runCmd(const std::string& command) override {
+    static KeyedLocks<std::string> turns;
+    if (context_.ended()) return {.command = command};
+    const auto run = run_->record();
+    const auto& key = command == run.testCmd ? run.workspace : run.id;
+    auto turn = turns.take(context_.within(100ms), key);
+    if (!turn) {
+      trouble_ = "the tests of another build hadn't ended";
+      emit_("\n\nWaiting for the tests of another build of this repository.");
+      turn = turns.take(context_, key);
+    }
+    if (!turn) return {.command = command};
+    trouble_ = fmt::format("`{}` hadn't ended", command);
+    // In a cluster's queue, a command may wait for hours without a word.
+    const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
+    const auto silence = std::max<Duration>(1h, std::chrono::round<std::chrono::minutes>(left / 2));
+    auto done = runShellCommand(context_, project_, command, command == run.testCmd, silence);
+    if (!context_.ended()) trouble_.clear();
+    return {command, printed(done), done.ok};
+  }
+
+  Judgement judge(std::string_view diff, std::string_view verification) override {
+    auto run = run_->record();
+    auto judgement =
+        judgeCriteria(task_.roles, context_, taskFor(run.planner, run.plannerModel), run.spec, run.criteria, diff,
+                      verification, runtime::withoutSecrets(task_.generation->contentString()));
+    if (judgement.evidence) keep(*judgement.evidence);
+    if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
+    return judgement;
+  }
+
+  ReviewResult review(std::string_view diff) override {
+    if (diff.empty()) return {.verdict = "pass"};  // what was asked for is an answer, or that nothing needs a change
+    auto run = run_->record();
+    auto rules = persist([&] { return skills(task_.request.reviewSkillIDs); }).map(limitSkills);
+    if (!rules) return {.findings = {{"major", rules.error().text()}}, .error = rules.error()};
+    auto result = runLifecycleReview(task_.roles, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
+    if (result.evidence) keep(*result.evidence);
+    if (!result.error) return result;
+    const auto& error = result.error->text();
+    if (auto signal = rateLimitSignal(error); !signal.empty()) {
+      warn(fmt::format(
+          "Code review paused: the review model ({}) reported a {}. Skipping further review to protect your "
+          "subscription.",
+          result.reviewer, signal));
+    }
+    result.findings.push_back({"major", "the independent review could not run on the device: " + error});
+    return result;
+  }
+
+  std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) override {
+    if (task_.request.checkSkillIDs.empty()) return {};
+    auto run = run_->record();
+    auto rules = skills(task_.request.reviewSkillIDs).map(limitSkills).value_or(std::vector<RoleSkill>());
+    auto checks =
+        runCheckSkills(task_.roles, context_, taskFor(run.cli, run.cliModel), task_.request.checkSkillIDs, diff,
+                       verification, persist([&] { return skills(task_.request.checkSkillIDs); }), rules);
+    for (const auto& evidence : checks.evidence) keep(evidence);
+    return std::move(checks.outcomes);
+  }
+
+  RoleTask taskFor(const std::string& program, const std::string& model) {
+    auto run = run_->record();
+    const auto& [url, token, tenantCode] = inputs_->lifecycleProfile;
+    return {.account = run.account,
+            .conversationID = run.conversationID,
+            .delegation = {url, token, tenantCode},
+            .folder = run.folder(),
+            .program = program,
+            .model = model,
+            .mayRetry = patience()};
+  }
+
+  Result<std::vector<RoleSkill>> skills(const std::vector<std::uint64_t>& ids) {
+    if (auto known = skills_.find(ids); known != skills_.end()) return known->second;
+    auto found =
+        fetchGateSkills(context_, task_.roles.skills(), run_->record().account, ids, task_.request.gateSkillSnapshots);
+    if (found) skills_.emplace(ids, *found);
+    return found;
+  }
+
+  void keep(const LifecycleStageEvidence& evidence) {
+    const auto& notAsWanted = evidence.selectionRejection;
+    if (!evidence.selectedInstanceID.empty() && !notAsWanted.empty()) warn(evidence.role + ": " + notAsWanted);
+    run_->update([text = json::encode(evidence)](RunRecord& run) {
+      auto& list = run.lifecycleEvidence.text;
+      if (list.ends_with(']')) list.pop_back();
+      list += fmt::format("{}{}]", list.empty() ? "[" : ",", text);
+    });
+  }
+
+  void emitFrame(const std::string& json) override { task_.generation->record(http::eventFrame("", json)); }
+
+  // Once, as each iteration may meet the same.
+  void warn(const std::string& message) {
+    if (warned_.insert(message).second) emitFrame(json::encode(json::object("type", "warning", "message", message)));
+  }
+
+  const BuildTask& task_;
+  const Context& context_ = task_.context;
+  const std::shared_ptr<AgentRun>& run_ = task_.run;
+  const std::shared_ptr<const RunInputs> inputs_ = run_->inputs();
+  const Emit emit_ = emitterOf(task_.generation, inputs_);
+  // By the time of the review, another workspace may be open.
+  const SignedInAs asker_{task_.request.asker};
+  std::map<std::vector<std::uint64_t>, std::vector<RoleSkill>> skills_;
+  fs::path project_;  // in its worktree, where the commands run
+  ReviewCriteria criteria_;
+  Snapshot saved_;  // the last one, until the agent goes on
+  std::set<std::string> warned_;
+  bool hasInstalled_ = false, hasWorked_ = false;
+  std::optional<Error> stillAtWork_;  // an agent that nobody could end
+  std::string lacks_;                 // what of the user's isn't in the worktree, for its agent
+  std::string trouble_;               // what the present step waits for, or has waited for
+};
 
 }  // namespace
 
-RunEnding BuildWorker::work() {
-  auto ready = setUp();
-  if (!ready && !context_.ended()) return failedRun(withoutSecrets(ready.error()));
-  BuildReport report;
-  if (ready) report = autonomousLoop(context_, run_->record(), request_.caps, *this);
-  if (!ready) stopBuildReport(report, context_);
-  return endingOf(report, conclude(report, ready.has_value()));
-}
-
-// Commits what is left, and reports on the branch as the user gets it.
-Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
-  const auto ending = Context().within(collectingTime);
-  Result<> committed;
-  if (hasBegun && !isAsCommitted(ending)) {
-    auto done = commitAll(ending, "code-agent: " + run_->record().task);
-    if (!done) committed = fail(done.error());
-  }
-  auto unanswered = inputs_->questions->text();
-  if (!unanswered.empty()) unanswered = "Nobody has answered in time: " + unanswered;
-  if (report.stopReason == "time_limit") report.agentError = unanswered.empty() ? trouble_ : unanswered;
-  auto run = run_->record();
-  report.lifecycleEvidence = run.lifecycleEvidence;
-  report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
-  run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
-  emitFrame(reportFrame(report));
-  if (!hasBegun) return {};
-  auto open = report.unfinished();
-  if (!open.empty()) {
-    if (!unanswered.empty() && !report.stopped) open += "\n- " + unanswered;
-    emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
-  }
-  auto told = finalizeDiff(bridge_, ending, *run_, emit_, open.empty() ? "" : run.startCommit);
-  return committed ? told : committed;
-}
-
-Result<> BuildWorker::setUp() {
-  run_->update([&](RunRecord& run) {
-    run.planner = request_.planner.planner;
-    run.plannerModel = request_.planner.model;
-    run.plannerReasoningEffort = request_.planner.reasoningEffort;
-  });
-  tellPlanner();
-  lacks_ = TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
-  auto run = run_->record();
-  project_ = projectFolderOf(context_, run);
-  criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
-  for (const auto* ids : {&request_.reviewSkillIDs, &request_.checkSkillIDs}) (void)skills(*ids);  // else at the gate
-  return pinCommands();
-}
-
-void BuildWorker::tellPlanner() {
-  const auto& effective = request_.planner.planner;
-  const auto& requested = request_.plannerRequested;
-  if (requested.empty() || requested == effective) return;
-  emitFrame(json::encode(json::object("type", "planner", "requested", requested, "effective", effective, "reason",
-                                      plannerDiversionReason(requested, effective))));
-}
-
-// Found before the agent works, and kept for the whole build, so that it can't choose its own tests.
-Result<> BuildWorker::pinCommands() {
-  auto run = run_->record();
-  DetectedCommands commands{request_.testCmd, request_.buildCmd};
-  pinVerificationCommands(commands, detectBuildTestCommands(project_), run);
-  run_->update([&](RunRecord& record) {
-    record.buildCmd = run.buildCmd;
-    record.testCmd = run.testCmd;
-  });
-  TRY_IN("persist verification commands", persistRunManifest(*bridge_.config(), run));
-  if (!run.buildCmd.empty() || !run.testCmd.empty()) {
-    emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.buildCmd), text::quote(run.testCmd)));
-  }
-  return {};
-}
-
-RunEnding BuildWorker::endingOf(const BuildReport& report, const Result<>& collected) const {
-  if (stillAtWork_) return failedRun(*stillAtWork_);
-  if (!report.agentError.empty() && !report.stopped) return failedRun(Error(report.agentError));
-  if (!collected) return failedRun(collected.error());
-  if (report.stopped) return {.state = RunState::stopped, .event = runEvent("status.changed", {.status = "stopped"})};
-  return {.state = RunState::done};
-}
-
-// Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't judged.
-void BuildWorker::beginIteration(const BuildReport& soFar) {
-  auto run = run_->record();
-  auto report = soFar;
-  report.keepOnlyFor("");
-  report.stopped = true;
-  report.lifecycleEvidence = run.lifecycleEvidence;
-  run.report.text = json::encode(report);
-  (void)persistRunManifest(*bridge_.config(), run);
-  if (onIteration_) onIteration_(soFar.iterations);
-}
-
-Result<> BuildWorker::runAgent(const std::string& task) {
-  // The commands have made it. It may belong to the change, such as the pictures that tests compare with.
-  auto made = gitRun(context_, run_->record().folder(), {"ls-files", "--others", "--exclude-standard"}).output;
-  if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
-  return persist([&] { return takeTurn(task + lacks_ + made); });
-}
-
-template <class Call>
-auto BuildWorker::persist(const Call& call) -> decltype(call()) {
-  auto isWorthAnother = patience();
-  auto done = call();
-  while (!done && isWorthAnother(done.error())) done = call();
-  if (done) trouble_.clear();
-  return done;
-}
-
-Result<> BuildWorker::takeTurn(const std::string& task) {
-  auto run = run_->record();
-  auto* driver = TRY(findDriver(run, drivers_));
-  saved_ = {};
-  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
-  auto done = driver->run(context_, {.run = run,
-                                     .inputs = inputs_,
-                                     .credentials = run_->credentials(),
-                                     .folder = project_,
-                                     .prompt = task,
-                                     .generation = generation_,
-                                     .output = emit_,
-                                     .once = true,
-                                     .onContainerLeft = noteContainerOf(run_)});
-  if (done) return done;
-  auto error = withoutSecrets(done.error());
-  if (error.text().starts_with("exit status")) error = error.in(run.cli);
-  if (error.is(stillWorks)) stillAtWork_ = error;
-  return fail(std::move(error));
-}
-
-// Gives a function that is asked after each failure whether to try again. If the failure may pass and the build has
-// time left, it waits first, each time longer. A used-up plan passes when the service says so, or not tonight.
-std::function<bool(const Error& error)> BuildWorker::patience() {
-  trouble_.clear();
-  return [this, pause = pause_](const Error& error) mutable {
-    auto asked = pauseIn(error.text()), wait = std::max(pause, asked);
-    auto deadline = context_.deadline();
-    bool isHopeless = context_.ended() || stillAtWork_ || (asked == 0s && rateLimitSignal(error.text()) == "quota");
-    if (isHopeless || !mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
-    pause = std::min<Duration>(2 * pause, 5min);
-    auto said = text::onOneLine(error.text());
-    trouble_ = fmt::format("{}: {}", timeOfDay(0s), said);
-    emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.", said, timeOfDay(wait)));
-    return context_.sleep(wait).has_value();
-  };
-}
-
-Result<Snapshot> BuildWorker::snapshot() {
-  if (isAsCommitted(context_)) return saved_;
-  if (!TRY(commitAll(context_, "autonomous build iteration"))) {
-    return fail(unfinished, "a rebase of the branch is under way");
-  }
-  auto run = run_->record();
-  auto commit = TRY(commitOf(context_, run.folder(), "HEAD"));
-  auto diff = judgedPatchOf(context_, run, commit);
-  if (diff) return saved_ = {commit, std::move(*diff)};
-  auto error = diff.error().in("collect code-agent branch diff");
-  bool isUnrelated = error.text().find("no merge base") != std::string::npos;
-  return fail(isUnrelated ? Error(error.text(), unfinished) : error);
-}
-
-// After an iteration's first commit, new files are made by the project's commands. Lock files and the like are
-// committed, built programs aren't, unless git fails to tell them apart.
-Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
-  (void)excludeBuiltFiles(context, run_->record().folder(), !saved_.commit.empty());
-  return commitWorktree(bridge_, context, *run_, message);
-}
-
-// So it mostly is after the gates. In a large repository this is much faster than staging everything to find that out.
-bool BuildWorker::isAsCommitted(const Context& context) const {
-  if (saved_.commit.empty()) return false;
-  auto run = run_->record();
-  auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
-                          {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
-  return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", saved_.commit, run.branch);
-}
-
-// Once per build. The packages of an agent in a container don't serve the commands, which run outside.
-std::optional<CommandOutcome> BuildWorker::prepare() {
-  if (hasInstalled_) return {};
-  auto run = run_->record();
-  const fs::path folder = run.folder();
-  const auto start = run.startCommit.empty() ? baseOf(context_, folder, run) : run.startCommit;
-  if (!run.isInContainer() && !manifestChangedOnBranch(context_, folder, start)) return {};
-  auto command = installCommandFor(context_, run.workspace, folder);
-  if (command.line.empty()) return {};
-  auto installed = install(context_, command);
-  hasInstalled_ = true;
-  return CommandOutcome{command.line, printed(installed), installed.ok};
-}
-
-// Tests run one after the other in each repository: they want one port and one database, and would see those of another
-// build's branch.
-CommandOutcome BuildWorker::runCmd(const std::string& command) {
-  static KeyedLocks<std::string> turns;
-  if (context_.ended()) return {.command = command};
-  const auto run = run_->record();
-  const auto& key = command == run.testCmd ? run.workspace : run.id;
-  auto turn = turns.take(context_.within(100ms), key);
-  if (!turn) {
-    trouble_ = "the tests of another build hadn't ended";
-    emit_("\n\nWaiting for the tests of another build of this repository.");
-    turn = turns.take(context_, key);
-  }
-  if (!turn) return {.command = command};
-  trouble_ = fmt::format("`{}` hadn't ended", command);
-  // In a cluster's queue, a command may wait for hours without a word.
-  const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
-  const auto silence = std::max<Duration>(1h, std::chrono::round<std::chrono::minutes>(left / 2));
-  auto done = runShellCommand(context_, project_, command, command == run.testCmd, silence);
-  if (!context_.ended()) trouble_.clear();
-  return {command, printed(done), done.ok};
-}
-
-Judgement BuildWorker::judge(std::string_view diff, std::string_view verification) {
-  auto run = run_->record();
-  auto judgement = judgeCriteria(roles_, context_, taskFor(run.planner, run.plannerModel), run.spec, run.criteria, diff,
-                                 verification, runtime::withoutSecrets(generation_->contentString()));
-  if (judgement.evidence) keep(*judgement.evidence);
-  if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
-  return judgement;
-}
-
-ReviewResult BuildWorker::review(std::string_view diff) {
-  if (diff.empty()) return {.verdict = "pass"};  // what was asked for is an answer, or that nothing needs a change
-  auto run = run_->record();
-  auto rules = persist([&] { return skills(request_.reviewSkillIDs); }).map(limitSkills);
-  if (!rules) return {.findings = {{"major", rules.error().text()}}, .error = rules.error()};
-  auto result = runLifecycleReview(roles_, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
-  if (result.evidence) keep(*result.evidence);
-  if (!result.error) return result;
-  const auto& error = result.error->text();
-  if (auto signal = rateLimitSignal(error); !signal.empty()) {
-    warn(
-        fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to protect your "
-                    "subscription.",
-                    result.reviewer, signal));
-  }
-  result.findings.push_back({"major", "the independent review could not run on the device: " + error});
-  return result;
-}
-
-std::vector<CheckSkillOutcome> BuildWorker::checks(std::string_view diff, std::string_view verification) {
-  if (request_.checkSkillIDs.empty()) return {};
-  auto run = run_->record();
-  auto rules = skills(request_.reviewSkillIDs).map(limitSkills).value_or(std::vector<RoleSkill>());
-  auto checks = runCheckSkills(roles_, context_, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
-                               verification, persist([&] { return skills(request_.checkSkillIDs); }), rules);
-  for (const auto& evidence : checks.evidence) keep(evidence);
-  return std::move(checks.outcomes);
-}
-
-RoleTask BuildWorker::taskFor(const std::string& program, const std::string& model) {
-  auto run = run_->record();
-  const auto& [url, token, tenantCode] = inputs_->lifecycleProfile;
-  return {.account = run.account,
-          .conversationID = run.conversationID,
-          .delegation = {url, token, tenantCode},
-          .folder = run.folder(),
-          .program = program,
-          .model = model,
-          .mayRetry = patience()};
-}
-
-Result<std::vector<RoleSkill>> BuildWorker::skills(const std::vector<std::uint64_t>& ids) {
-  if (auto known = skills_.find(ids); known != skills_.end()) return known->second;
-  auto found = fetchGateSkills(context_, roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
-  if (found) skills_.emplace(ids, *found);
-  return found;
-}
-
-void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
-  const auto& notAsWanted = evidence.selectionRejection;
-  if (!evidence.selectedInstanceID.empty() && !notAsWanted.empty()) warn(evidence.role + ": " + notAsWanted);
-  run_->update([text = json::encode(evidence)](RunRecord& run) {
-    auto& list = run.lifecycleEvidence.text;
-    if (list.ends_with(']')) list.pop_back();
-    list += fmt::format("{}{}]", list.empty() ? "[" : ",", text);
-  });
-}
-
-void BuildWorker::emitFrame(const std::string& json) { generation_->record(http::eventFrame("", json)); }
-
-// Once, as each iteration may meet the same.
-void BuildWorker::warn(const std::string& message) {
-  if (warned_.insert(message).second) emitFrame(json::encode(json::object("type", "warning", "message", message)));
-}
+RunEnding workOnBuild(const BuildTask& task) { return BuildWorker(task).work(); }
 
 }  // namespace pelora::agents

@@ -30,8 +30,6 @@ namespace {
 
 constexpr std::size_t longestContext = 0x20000;
 constexpr std::int64_t longestBuild = 24 * 60 * 60, usualBuild = 30 * 60;  // in seconds
-constexpr auto credentialsHaveGone =
-    "the personal subscription authorization is no longer available; start a new build";
 
 void writeBegun(http::ResponseWriter& reply, const RunRecord& run) {
   http::writeJSON(reply, 200,
@@ -111,8 +109,6 @@ BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runti
       request.caps.maxWallClockSecs > 0 ? std::min(request.caps.maxWallClockSecs, longestBuild) : usualBuild;
   request.planner = {run.planner, run.plannerModel, run.plannerReasoningEffort};
   request.plannerRequested.clear();
-  request.testCmd = run.testCmd;
-  request.buildCmd = run.buildCmd;
   return request;
 }
 
@@ -130,7 +126,7 @@ Room Builds::room() {
 void Builds::handleBuild(http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<BuildRequest>(request);
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = start(request.context, bridge_.context(), std::move(*body), {});
+  auto run = start(bridge_.context(), std::move(*body), {}, request.context);
   if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
   writeBegun(reply, (*run)->record());
 }
@@ -138,22 +134,14 @@ void Builds::handleBuild(http::Request& request, http::ResponseWriter& reply) {
 void Builds::handleResume(http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<ResumeRequest>(request);
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = resume(request.context, bridge_.context(), std::move(*body), {});
+  auto run = resume(bridge_.context(), std::move(*body), {}, request.context);
   if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
   writeBegun(reply, (*run)->record());
 }
 
-Result<std::shared_ptr<AgentRun>> Builds::start(const Context& life, BuildRequest request, BuildHooks hooks) {
-  return start(life, life, std::move(request), std::move(hooks));
-}
-
-Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& life, ResumeRequest request, BuildHooks hooks) {
-  return resume(life, life, std::move(request), std::move(hooks));
-}
-
-Result<std::shared_ptr<AgentRun>> Builds::start(const Context& asking, const Context& life, BuildRequest request,
-                                                BuildHooks hooks) {
-  auto run = TRY(makeRun(asking, request));
+Result<std::shared_ptr<AgentRun>> Builds::start(const Context& life, BuildRequest request, BuildHooks hooks,
+                                                const std::optional<Context>& asking) {
+  auto run = TRY(makeRun(asking.value_or(life), request));
   bridge_.logf(
       "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
       "repo={}",
@@ -271,7 +259,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   auto limit = std::chrono::seconds(request.caps.maxWallClockSecs);
   auto work = [this, run, request = std::move(request), onIteration = std::move(hooks.onIteration)](
                   const Context& context, const std::shared_ptr<Generation>& generation) {
-    return BuildWorker(bridge_, roles_, runs_.drivers(), context, run, request, generation, pause_, onIteration).work();
+    return workOnBuild({bridge_, roles_, runs_.drivers(), context, run, request, generation, pause_, onIteration});
   };
   TRY(runs_.start(life.within(limit), run, std::move(opening), std::move(work)));
   return run;
@@ -289,8 +277,9 @@ void Builds::restoreResult(const RunRecord& before) {
   (void)persistRunManifest(*bridge_.config(), run->record());
 }
 
-Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Context& life, ResumeRequest request,
-                                                 BuildHooks hooks) {
+Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& life, ResumeRequest request, BuildHooks hooks,
+                                                 const std::optional<Context>& whoAsks) {
+  const auto asking = whoAsks.value_or(life);
   auto asker = sessionOf(*bridge_.config());
   auto run = runs_.registry().get(asker.account, text::trimmed(request.runID));
   if (!run) return fail(errors::notFound, "run not found");
@@ -327,7 +316,6 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   auto underway = run->record();
   underway.state = RunState::running;
   underway.error.clear();
-  underway.finishedAt = {};
   auto saved = persistRunManifest(*bridge_.config(), underway);
   // After a restart, nobody would know that this attempt was carried out.
   if (!saved && attempt != 0) return takeBack(saved.error().in("the run can't be saved"));
@@ -390,7 +378,7 @@ Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun
   bool hasGone = (record.backendCredentialNeeded && text::isBlank(access.openRouterSealedKey)) ||
                  (record.plannerBackendCredentialNeeded && text::isBlank(planner.openRouterSealedKey)) ||
                  (record.subscriptionNeeded && text::isBlank(access.subscriptionSealedCredential));
-  if (hasGone) return fail("{}", credentialsHaveGone);
+  if (hasGone) return fail("the personal subscription authorization is no longer available; start a new build");
   auto engine = TRY(chosenModel(bridge_, access));
   return RunCredentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
                         .service = std::move(engine.service)};

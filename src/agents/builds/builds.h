@@ -38,23 +38,20 @@ class Builds {
 
   Room room();
 
-  // Gives the run when it has begun. It ends with `life`.
-  Result<std::shared_ptr<AgentRun>> start(const Context& life, BuildRequest request, BuildHooks hooks = {});
+  // Gives the run when it has begun. It ends with `life`. `asking` is the context of somebody who may leave as soon as
+  // the run has begun.
+  Result<std::shared_ptr<AgentRun>> start(const Context& life, BuildRequest request, BuildHooks hooks = {},
+                                          const std::optional<Context>& asking = {});
 
   // An attempt is carried out once, unless it is cut off or fails for a reason that may pass. Asked for again, it gives
   // the same run, and only `onFinished` is called: at its end, or soon if that was before.
-  Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {});
+  Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {},
+                                           const std::optional<Context>& asking = {});
 
  private:
   void handleBuild(http::Request& request, http::ResponseWriter& reply);
   void handleResume(http::Request& request, http::ResponseWriter& reply);
   void handleInterview(http::Request& request, http::ResponseWriter& reply);
-
-  // `asking` is the context of whoever asks, who may leave as soon as the run has begun.
-  Result<std::shared_ptr<AgentRun>> start(const Context& asking, const Context& life, BuildRequest request,
-                                          BuildHooks hooks);
-  Result<std::shared_ptr<AgentRun>> resume(const Context& asking, const Context& life, ResumeRequest request,
-                                           BuildHooks hooks);
 
   // Also checks and completes the request.
   Result<std::shared_ptr<AgentRun>> makeRun(const Context& context, BuildRequest& request);

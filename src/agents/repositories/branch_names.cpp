@@ -9,12 +9,6 @@
 
 namespace pelora::agents {
 
-namespace {
-
-constexpr std::array protectedBranches = {"main", "master", "trunk", "develop", "prod", "production"};
-
-}  // namespace
-
 std::string slugOf(std::string_view name, std::size_t longest, std::string_view otherwise) {
   std::string slug;
   for (char c : text::lower(name)) {
@@ -32,7 +26,8 @@ std::string deriveBranchName(std::string_view task, std::uint64_t runNumber) {
 }
 
 bool isProtectedBranch(std::string_view branch) {
-  return text::isOneOf(text::lower(text::trim(branch)), protectedBranches);
+  constexpr std::array known = {"main", "master", "trunk", "develop", "prod", "production"};
+  return text::isOneOf(text::lower(text::trim(branch)), known);
 }
 
 bool isRevisionName(std::string_view name) {

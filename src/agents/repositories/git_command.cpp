@@ -182,7 +182,11 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
 }
 
 void settleCheckout(const Context& context, const fs::path& folder) {
-  auto isClean = gitRun(context, folder, {"diff-files", "--quiet", "--ignore-submodules"});
+  // Looking at all files takes half a second where there are 50,000. Git leaves the line ends of these as they are.
+  auto isClean =
+      gitRun(context, folder,
+             {"diff-files", "--quiet", "--ignore-submodules", "--", ":(exclude,attr:!text !eol !crlf !ident !filter)",
+              ":(exclude,attr:text=auto !ident !filter)"});
   const auto named = gitAnswer(context, folder, {"rev-parse", "--git-path", "index"});
   if (isClean.succeeded() || !named || !context.sleep(1s)) return;  // git counts in seconds
   (void)::utimensat(AT_FDCWD, (folder / *named).c_str(), nullptr, 0);

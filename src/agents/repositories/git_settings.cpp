@@ -49,10 +49,6 @@ std::string quoted(std::string_view value) {
   return "\"" + text::replaceAll(std::move(escaped), "\n", "\\n") + "\"";
 }
 
-bool isWord(std::string_view value) {
-  return std::all_of(value.begin(), value.end(), [](char c) { return std::isalnum(static_cast<unsigned char>(c)); });
-}
-
 }  // namespace
 
 std::vector<std::string> settingsOfTheUser(const Context& context, const fs::path& folder) {
@@ -107,8 +103,7 @@ std::string settingsAmong(const Context& context, const fs::path& file, const Se
     settings += first == last ? fmt::format("[{}]\n", section)
                               : fmt::format("[{} {}]\n", section, quoted(key.substr(first + 1, last - first - 1)));
     settings += name;
-    const auto value = entry.substr(std::min(key.size() + 1, entry.size()));
-    if (key.size() < entry.size()) settings += fmt::format(" = {}", isWord(value) ? std::string(value) : quoted(value));
+    if (key.size() < entry.size()) settings += " = " + quoted(entry.substr(key.size() + 1));
     settings += '\n';
   }
   return settings;

@@ -14,15 +14,6 @@ namespace pelora::agents {
 
 namespace {
 
-struct TokenReply {
-  RepoAccess access;
-
-  void members(auto&& json) {
-    json("Token", access.token);
-    json("RepoURL", access.url);
-  }
-};
-
 // Hands the token to git by variables, as others could read arguments and settings. Git uses it only for the
 // repository's own server, even if that redirects, or the repository names others.
 Variables credentialsFor(const Context& context, const RepoAccess& repository) {
@@ -84,15 +75,15 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
   auto request = session.post("/code-agent/repo-token", std::move(project), 30s);
   auto reply = TRY(http::fetch(context, request));
   if (reply.status != 200) return fail("repo token request failed (HTTP {})", reply.status);
-  auto decoded = json::decode<TokenReply>(reply.body);
+  auto decoded = json::decode<RepoAccess>(reply.body);
   wipe(reply.body);
   if (!decoded) return fail("malformed repo token response");
-  if (decoded->access.token.empty() || decoded->access.url.empty()) {
+  if (decoded->token.empty() || decoded->url.empty()) {
     return fail("the backend returned no usable repo credential");
   }
-  decoded->access.projectID = projectID;
-  decoded->access.connectorID = connectorID;
-  return std::move(decoded->access);
+  decoded->projectID = projectID;
+  decoded->connectorID = connectorID;
+  return decoded;
 }
 
 Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const fs::path& root,

@@ -15,6 +15,11 @@ Variables wayTo(const Context& context, const std::string& url);
 struct RepoAccess {
   std::string token, url;
   std::uint64_t projectID = 0, connectorID = 0;  // for which it was asked
+
+  void members(auto&& json) {
+    json("Token", token);
+    json("RepoURL", url);
+  }
 };
 // One of the ids may be 0.
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,

@@ -8,13 +8,8 @@
 
 namespace pelora::agents {
 
-namespace {
-
-constexpr std::size_t longestURL = 500;
-
-}  // namespace
-
 bool isCloneableGitURL(std::string_view url) {
+  constexpr std::size_t longestURL = 500;
   static const re2::RE2 cloneURLRe(R"(^(https://|http://|ssh://|git://|git@)[\w.@:/~+%&!,()-]+$)");
   return url.size() <= longestURL && re2::RE2::PartialMatch(url, cloneURLRe);
 }
@@ -26,21 +21,11 @@ std::string sanitizeCodeAgentGitDiagnostic(std::string text) {
 }
 
 Result<fs::path> Repositories::cloneOrUpdateRepo(const Context& context, const std::string& url,
-                                                 const std::string& branch, bool follows) {
-  return cloneOrUpdateRepoAt(context, url, branch, ownRoot(), repoSlug(url), follows);
-}
-
-Result<fs::path> Repositories::cloneOrUpdateRepoInRoot(const Context& context, const std::string& url,
-                                                       const std::string& branch, const fs::path& root) {
-  return cloneOrUpdateRepoAt(context, url, branch, root, repoSlug(repoLastSegment(url)), false);
-}
-
-Result<fs::path> Repositories::cloneOrUpdateRepoAt(const Context& context, const std::string& url,
-                                                   const std::string& branch, const fs::path& root,
-                                                   const std::string& name, bool follows) {
+                                                 const std::string& branch, bool follows, const fs::path& users) {
+  const auto root = users.empty() ? ownRoot() : users.lexically_normal();
   if (!root.is_absolute()) return fail("the local repository folder must be an absolute path");
   TRY_IN("create repos dir", files::makeFolders(root, 0755));
-  Clone clone{root.lexically_normal(), name, url, wayTo(context, url), follows};
+  const Clone clone{root, repoSlug(users.empty() ? url : repoLastSegment(url)), url, wayTo(context, url), follows};
   return upToDate(context.within(limit_), isCheckoutBusy_, clone, branch);
 }
 

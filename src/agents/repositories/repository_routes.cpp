@@ -113,8 +113,7 @@ void Repositories::handleCodeAgentClone(http::Request& request, http::ResponseWr
   auto wanted = readCloneRequest(request, reply);
   if (!wanted) return;
   const auto& [url, branch, root] = *wanted;
-  auto folder = root.empty() ? cloneOrUpdateRepo(request.context, url, branch)
-                             : cloneOrUpdateRepoInRoot(request.context, url, branch, root);
+  auto folder = cloneOrUpdateRepo(request.context, url, branch, false, root);
   if (folder) return http::writeJSON(reply, 200, json::object("path", folder->string()));
   http::writeJSON(reply, 200, json::object("path", "", "error", sanitizeCodeAgentGitDiagnostic(folder.error().text())));
 }

@@ -48,9 +48,10 @@ bool isAncestor(const Context& context, const fs::path& repository, const std::s
 }
 
 bool isReferenced(const Context& context, const fs::path& repository, const std::string& commit) {
-  std::vector<std::string> search{"for-each-ref", "--count=1", "--contains", commit};
-  search.insert(search.end(), {"refs/heads", "refs/remotes", "refs/tags"});
-  return !gitAnswer(context, repository, std::move(search)).value_or("").empty();
+  auto found =
+      gitAnswer(context, repository,
+                {"for-each-ref", "--count=1", "--contains", commit, "refs/heads", "refs/remotes", "refs/tags"});
+  return !found.value_or("").empty();
 }
 
 Result<> keepCommit(const Context& context, const fs::path& repository, std::string_view name,

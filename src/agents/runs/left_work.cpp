@@ -1,10 +1,9 @@
-#include "agents/runs/left_work.h"
-
 #include <sys/stat.h>
 
 #include "agents/repositories/git_command.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/runs.h"
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
@@ -33,9 +32,9 @@ Time timeOfKill(const Config& config) {
 
 fs::path killNoteOf(const Config& config) { return config.dataFolder() / "killed"; }
 
-void LeftWork::awaitEarlierRuns(const Context& context, AgentRun& run, Generation& generation) {
+void Runs::awaitEarlierRuns(const Context& context, AgentRun& run, Generation& generation) {
   const auto asked = run.record();
-  auto others = runs_.sharingFolder(asked);
+  auto others = registry_.sharingFolder(asked);
   std::erase_if(others, [&](auto& other) { return other->is(&RunRecord::running) && !hasBegunBefore(*other, run); });
   std::sort(others.begin(), others.end(), [](auto& a, auto& b) { return a->place < b->place; });
   std::vector<RunRecord> before;
@@ -52,7 +51,7 @@ void LeftWork::awaitEarlierRuns(const Context& context, AgentRun& run, Generatio
   for (std::size_t i = 0; i < others.size(); ++i) {
     auto& other = *others[i];
     if (!other.awaitEnd(context) || !other.lifecycle.take(context)) return;
-    collect(context, other, &run);
+    collectLeftWork(context, other, &run);
     // The agent may have begun another branch in its last moments, after this turn of the thread was asked for.
     const auto after = other.record();
     bool hasMoved = after.branch != before[i].branch && asked.branch == before[i].branch && isSameThread(after, asked);
@@ -60,16 +59,16 @@ void LeftWork::awaitEarlierRuns(const Context& context, AgentRun& run, Generatio
   }
 }
 
-void LeftWork::collectAll(const Context& context) {
+void Runs::collectAllLeftWork(const Context& context) {
   endLeftProcesses();
-  for (const auto& run : runs_.all()) collect(context, *run);
+  for (const auto& run : registry_.all()) collectLeftWork(context, *run);
   if (context.ended()) return;
   orLog("time of the kill", files::remove(killNoteOf(*bridge_.config())));  // the next one has its own
 }
 
-void LeftWork::collectFromContainers(const Context& context) {
+void Runs::collectFromContainers(const Context& context) {
   // Engines may be far away, as on a server, and leave processes behind: whoever uses none here has none asked.
-  const auto runs = runs_.all();
+  const auto runs = registry_.all();
   if (std::ranges::none_of(runs, [](auto& run) { return run->is(&RunRecord::isInContainer); })) return;
   for (auto* driver : drivers_) {
     for (auto pause = 1s;; pause = std::min(2 * pause, 60s)) {
@@ -77,10 +76,10 @@ void LeftWork::collectFromContainers(const Context& context) {
       auto isFree = [&](const RunRecord& run) {
         return left && run.containerLeft && !run.running() && driver->takes(run) && !text::isOneOf(run.id, *left);
       };
-      for (const auto& run : runs_.all()) {
+      for (const auto& run : registry_.all()) {
         if (!run->is(isFree)) continue;
         run->update([](RunRecord& record) { record.containerLeft = false; });
-        collect(context, *run);
+        collectLeftWork(context, *run);
       }
       if (left && left->empty()) break;
       auto why = left ? text::join(*left, ", ") + " can't be removed yet" : left.error().text();
@@ -92,12 +91,12 @@ void LeftWork::collectFromContainers(const Context& context) {
 
 // No run is missed between the two: one that begins is registered as running before it looks for left work, and this
 // holds the left run before it looks for running ones.
-void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* next) {
+void Runs::collectLeftWork(const Context& context, AgentRun& run, const AgentRun* next) {
   if (!run.is(canBeCollected)) return;
   endLeftProcesses();  // they may still be writing
   auto held = run.lifecycle.take(context);
   auto record = run.record();
-  auto others = runs_.sharingFolder(record);
+  auto others = registry_.sharingFolder(record);
   bool isInUse = std::any_of(others.begin(), others.end(), [&](const auto& other) {
     return other->is(&RunRecord::running) && (!next || hasBegunBefore(*other, *next));
   });
@@ -122,7 +121,7 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
 }
 
 // The user works there, too, and may have gone on since the kill.
-Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, const Emit& emit) {
+Result<> Runs::collectInCheckout(const Context& context, AgentRun& run, const Emit& emit) {
   auto record = run.record();
   auto killed = timeOfKill(*bridge_.config());
   if (killed) killed = killed + lastMoments;

@@ -116,16 +116,28 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
   return fail("there are uncommitted changes in {}; commit or stash them first", folder.string());
 }
 
-// Copies commits that the agent has made in submodules into the user's own, and checks that the user can publish them.
+// Copies commits that the agent has made in submodules into the user's own. Fails with the commands by which the user
+// can publish them unless others have them already.
 Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) TRY(keepSubmoduleCommits(context, run, run.worktreeDir));
-  auto checkout = checkoutOf(context, run.workspace);
-  for (const auto& module : TRY(unpublishedSubmodules(context, run))) {
-    if (isThere(checkout / module / ".git")) continue;
-    return fail("the branch changes the submodule {}, which isn't checked out in {}", module.string(),
-                checkout.string());
+  const auto checkout = checkoutOf(context, run.workspace);
+  const auto unpublished = TRY(unpublishedSubmodules(context, run));
+  std::string commands;
+  for (const auto& module : TRY(submodulesChangedBy(context, run))) {
+    const auto users = checkout / module;
+    if (!isThere(users / ".git") && std::ranges::find(unpublished, module) != unpublished.end()) {
+      return fail("the branch changes the submodule {}, which isn't checked out in {}", module.string(),
+                  checkout.string());
+    }
+    auto named = fmt::format("refs/heads/{}:{}", run.branch, module.string());
+    auto commit = gitAnswer(context, checkout, {"rev-parse", std::move(named)}).value_or("");
+    auto remotes = gitAnswer(context, users, {"for-each-ref", "--contains", commit, "refs/remotes"});
+    if (!remotes || !remotes->empty()) continue;
+    commands +=
+        fmt::format("\ngit -C {} push origin {}:refs/heads/{}", text::quote(users.string()), commit, run.branch);
   }
-  return {};
+  if (commands.empty()) return {};
+  return fail("no remote has what the branch needs of its submodules. To publish that:{}", commands);
 }
 
 // Agents amend and squash commits that are published already. The branch is replaced at origin if nobody else has
@@ -165,10 +177,6 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
     return {.error = fmt::format("no '{}' remote is configured to push to{}", remote, byHand)};
   }
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
-  auto submodules = howToPublishSubmodules(context, run);
-  if (!submodules.empty()) {
-    return {.error = "no remote has what the branch needs of its submodules. To publish that:" + submodules};
-  }
   bool isUsers = run.account == accountOf(*bridge.config());
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
   const auto variables = signIn.value_or(Variables());
@@ -177,6 +185,12 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   if (!pushed.succeeded()) {
     auto said = gitWords(pushed), why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
     if (said.find("[remote rejected]") != said.npos) why += byHand;  // it may take no other branches
+    if (said.find("[rejected]") != said.npos) {
+      return {.error =
+                  fmt::format("git push failed: somebody else has pushed to {0} since. To bring both together, run "
+                              "`git pull --no-rebase {1} {0}` in {2}, and promote again",
+                              run.branch, remote, run.folder())};
+    }
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(said) + why};
   }
   auto base = baseOfRequest(context, run, variables);

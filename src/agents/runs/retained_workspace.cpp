@@ -42,39 +42,36 @@ std::string modeText(mode_t mode) {
   return text;
 }
 
-// Counts its files as it goes.
 struct Inspection {
   const Context& context;
   const fs::path& worktree;
   Sha256 digest = {};
   std::uint64_t files = 0, size = 0;
 
-  Result<> add(const std::string& name);
-};
-
-Result<> Inspection::add(const std::string& name) {
-  if (!staysInside(name)) return fail("Invalid retained workspace path");
-  digest.add(name + '\0');
-  auto path = worktree / name;
-  struct stat status {};
-  if (::lstat(path.c_str(), &status) != 0) {
-    if (errno != ENOENT && errno != ENOTDIR) return fail(Error::ofSystem(errno).in(name));
-    digest.add("deleted");
+  Result<> add(const std::string& name) {
+    if (!staysInside(name)) return fail("Invalid retained workspace path");
+    digest.add(name + '\0');
+    auto path = worktree / name;
+    struct stat status {};
+    if (::lstat(path.c_str(), &status) != 0) {
+      if (errno != ENOENT && errno != ENOTDIR) return fail(Error::ofSystem(errno).in(name));
+      digest.add("deleted");
+      return {};
+    }
+    digest.add(modeText(status.st_mode));
+    if (S_ISLNK(status.st_mode)) {
+      std::error_code unreadable;
+      digest.add(fs::read_symlink(path, unreadable).string());
+      if (unreadable) return fail("{}: {}", name, text::lower(unreadable.message()));
+    }
+    if (!S_ISREG(status.st_mode)) return {};
+    size += std::uint64_t(status.st_size);
+    if (size > mostContent) return tooLarge();
+    TRY(digest.addFile(context, path));
+    ++files;
     return {};
   }
-  digest.add(modeText(status.st_mode));
-  if (S_ISLNK(status.st_mode)) {
-    std::error_code unreadable;
-    digest.add(fs::read_symlink(path, unreadable).string());
-    if (unreadable) return fail("{}: {}", name, text::lower(unreadable.message()));
-  }
-  if (!S_ISREG(status.st_mode)) return {};
-  size += std::uint64_t(status.st_size);
-  if (size > mostContent) return tooLarge();
-  TRY(digest.addFile(context, path));
-  ++files;
-  return {};
-}
+};
 
 }  // namespace
 

@@ -86,45 +86,6 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
   return {};
 }
 
-Failure mergeUnderWay(const fs::path& folder) {
-  return fail(unfinished, "a merge is under way in {}; what the agent has changed there isn't committed",
-              folder.string());
-}
-
-// Only the agent has worked there, so everything is committed.
-Result<bool> commitInWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
-  const auto record = run.record();
-  const fs::path worktree = record.folder();
-  bool mayHaveSandbox = factsOf(record.cli).guard != Guard::questions || record.isInContainer();
-  if (mayHaveSandbox) disarmRepositories(context, worktree, projectFolderOf(context, record));
-  auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, worktree));
-  if (left.head.branch.empty()) {
-    TRY(returnToBranch(context, record));
-    left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, worktree));
-  }
-  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
-  if (left.head.isInRebase) return false;
-  if (left.hasConflicts) return mergeUnderWay(worktree);
-  auto staged = stageInWorktree(context, run.record(), left);
-  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
-  TRY_IN("stage code-agent worktree", staged);
-  return true;
-}
-
-// The user works there, too: their branch, merges and earlier files stay as they are.
-Result<bool> commitInCheckout(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
-  const auto checkout = checkoutOf(context, run.record().folder());
-  const auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, checkout));
-  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
-  if (left.head.isInRebase) return false;
-  if (isMerging(left)) return mergeUnderWay(checkout);
-  const auto before = readReferences(referenceNoteOf(*bridge.config(), run.id));
-  auto staged = stageInCheckout(context, run.record(), left, before);
-  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
-  TRY_IN("stage code-agent worktree", staged);
-  return true;
-}
-
 // Uncommitted changes of a submodule, as `git status -z` lists them: all of it where git can't tell. An agent may have
 // written programs into its settings, so git reads the files and commits by way of a temporary repository without any.
 std::string uncommittedIn(const Config& config, const Context& context, const fs::path& module) {
@@ -211,11 +172,32 @@ std::string leftInSubmodules(const Config& config, const Context& context, const
   return left;
 }
 
-Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
+// In the user's checkout, their branch, merges and earlier files stay as they are.
+Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message,
+                            Workers workers) {
   const auto record = run.record();
-  TRY(checkWorktree(*bridge.config(), context, record));
-  return isOwnWorktree(*bridge.config(), record.folder()) ? commitInWorktree(bridge, context, run, message)
-                                                          : commitInCheckout(bridge, context, run, message);
+  const auto config = bridge.config();
+  TRY(checkWorktree(*config, context, record));
+  const bool isOwn = isOwnWorktree(*config, record.folder());
+  const fs::path folder = isOwn ? fs::path(record.folder()) : checkoutOf(context, record.folder());
+  bool mayHaveSandbox = factsOf(record.cli).guard != Guard::questions || record.isInContainer();
+  if (isOwn && mayHaveSandbox) disarmRepositories(context, folder, projectFolderOf(context, record));
+  auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
+  if (isOwn && left.head.branch.empty()) {
+    TRY(returnToBranch(context, record));
+    left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
+  }
+  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
+  if (left.head.isInRebase) return false;
+  if (isOwn ? left.hasConflicts : isMerging(left)) {
+    return fail(unfinished, "a merge is under way in {}; what the agent has changed there isn't committed",
+                folder.string());
+  }
+  auto staged = isOwn ? stageInWorktree(context, run.record(), left, workers)
+                      : stageInCheckout(context, run.record(), left, readReferences(referenceNoteOf(*config, run.id)));
+  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
+  TRY_IN("stage code-agent worktree", staged);
+  return true;
 }
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,

@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::size_t largestManifest = 64 << 20;  // reports of builds are long
 
-// What the next process needs to know of a run.
 struct Manifest {
   RunRecord run;
 

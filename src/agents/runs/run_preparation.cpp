@@ -109,7 +109,7 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
   if (context.ended()) return fail(context.cause());
   if (!packages.users.checkout.empty())
     orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));
-  if (packages.areOld) TRY(installDependencies(context, run, report));
+  if (packages.areOld && !run.isAsk()) TRY(installDependencies(context, run, report));
   return lacks;
 }
 
@@ -160,7 +160,7 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   std::ptrdiff_t uncommitted = 0;
   Tasks beside(context);
   TRY(beside.start("packages", [&](const Context& own) {
-    auto start = goesOn ? "refs/heads/" + run.branch : startPointOf(own, run).value_or(baseOf(own, run.workspace, run));
+    auto start = goesOn ? "refs/heads/" + run.branch : startPointOf(own, run).value_or("");
     packages = packagesFor(own, run, start);
   }));
   auto count = [&](const Context& own) { uncommitted = changesOfTheUser(own, run.workspace); };
@@ -213,12 +213,6 @@ Result<> readBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
 
 }  // namespace
 
-Result<std::string> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report) {
-  auto packages = packagesFor(context, run, run.branch);
-  packages.areOld = false;
-  return bringPackages(context, run, packages, report);
-}
-
 Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   TRY(findBaseBranch(bridge, context, run, report));
   auto record = run.record();
@@ -230,6 +224,7 @@ Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun&
   }
   auto lacks = TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, report)
                                               : continueWorktree(bridge, context, record, report));
+  if (record.isAsk()) return lacks;  // it leaves nothing to the next process
   auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
   run.update([&](RunRecord& run) { run.branchStart = start; });
   noteAgentsBranch(context, record);

@@ -5,14 +5,11 @@
 
 namespace pelora::agents {
 
-// Prepares a run whose agent is to change something: finds its base branch, makes its worktree or goes on in the one
-// that it has, and brings packages that fit the branch. All is noted in the run's record. A worktree that has vanished
-// is made again without loss of commits; this fails if its branch has gone, too. Returns what goes behind the task:
-// files of the user's that the worktree lacks.
+// Prepares a run that doesn't just ask in the user's checkout: finds its base branch, makes its worktree or goes on in
+// the one that it has, and brings packages that fit the branch. All is noted in the run's record. A worktree that has
+// vanished is made again without loss of commits; this fails if its branch has gone, too. Returns what goes behind the
+// task: files of the user's that the worktree lacks.
 Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);
-
-// Copies those packages of the user's checkout into the run's worktree that it lacks, and returns the same.
-Result<std::string> copyPackages(const Context& context, const RunRecord& run, const ReportProgress& report);
 
 // Notes the base branch in the record, and the commit where it stands. By default it is the branch that is checked out
 // in the user's repository. One of origin's is fetched first.

@@ -25,11 +25,6 @@ bool shareFolder(const RunRecord& a, const RunRecord& b) {
   return a.checkout == b.checkout && (!a.checkout.empty() || isSameThread(a, b));
 }
 
-struct NamedRun {
-  std::string runID;
-  void members(auto&& json) { json("RunID", runID); }
-};
-
 }  // namespace
 
 std::uint64_t RunRegistry::nextNumber() {

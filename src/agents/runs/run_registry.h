@@ -52,8 +52,13 @@ class RunRegistry {
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
 
-// Finds the run of `account` that a request names, {"RunID": "run-7"}, to change its worktree. Null when the request
-// has been refused.
+// As requests name one.
+struct NamedRun {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
+};
+
+// Finds the run of `account` that a request names, to change its worktree. Null when the request has been refused.
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,
                                            const Account& account);
 

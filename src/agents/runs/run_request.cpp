@@ -16,12 +16,11 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t mostImages = 10;
-
 void trim(std::string& text) { text = text::trim(text); }
 
 // Clients expect the first of several errors in this order.
 Result<> check(const RunRequest& request) {
+  constexpr std::size_t mostImages = 10;
   const auto& cli = request.access.cli;
   if (request.task.empty()) return fail("task is required");
   if (request.workspace.empty()) return fail("workspace is required");

@@ -35,11 +35,6 @@ struct InspectedRun {
   }
 };
 
-struct StopRequest {
-  std::string runID;
-  void members(auto&& json) { json("RunID", runID); }
-};
-
 }  // namespace
 
 Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
@@ -49,8 +44,7 @@ Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& an
       broker_(broker),
       answers_(answers),
       store_(store),
-      drivers_(std::move(drivers)),
-      leftWork_(bridge, store, registry_, drivers_) {
+      drivers_(std::move(drivers)) {
   moveToPlainPath(*bridge.config());
   orLog("git settings for worktrees", writeGitSettings(*bridge.config()));
   restoreCodeAgentRuns(*bridge.config(), registry_);
@@ -68,12 +62,12 @@ Room Runs::room() {
   if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, bridge_, registry_);
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
-    leftWork_.collectAll(context);
+    collectAllLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
   room.run("left containers", [this](const Context& context) {
     launcher_.awaitLoginShell(context);  // it knows where their engines are
-    leftWork_.collectFromContainers(context);
+    collectFromContainers(context);
   });
   room.run("old worktrees", [this](const Context& context) {
     while (context.sleep(24h)) removeOldWorktrees(bridge_, context, registry_);
@@ -91,15 +85,13 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
   asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
   return start(life, run, std::move(asked),
                [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
-                 return RunWorker(bridge_, drivers_, context, run, generation).work();
+                 return workOnRun(bridge_, drivers_, context, run, generation);
                });
 }
 
 Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
                      Work work) {
   auto before = run->record();
-  bool isNobodys = before.account == Account();  // as the manifests of earlier versions have it
-  if (isNobodys) run->update([&](RunRecord& record) { record.account = accountOf(*bridge_.config()); });
   auto context = run->begin(life);
   auto takeBack = [&] {
     before.running() ? registry_.remove(run->id) : run->update([&](RunRecord& record) { record = before; });
@@ -117,7 +109,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
     carryOut(bridge_, answers_, *run, generation, [&] {
       auto working = context.endingWith(own);
       launcher_.awaitLoginShell(working);  // it has the tools that the project's commands need
-      leftWork_.awaitEarlierRuns(working, *run, *generation);
+      awaitEarlierRuns(working, *run, *generation);
       // For packages, too. The user may still look at what recent runs have made, or have started it there.
       for (auto [room, age] : {std::pair(4ull << 30, Duration(24h)), std::pair(1ull << 30, Duration(10min))}) {
         if (hasLittleRoom(*bridge_.config(), room)) removeOldWorktrees(bridge_, working.within(1min), registry_, age);
@@ -208,7 +200,7 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
 
 // The id may also be that of a chat with an agent.
 void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
-  auto named = http::readJSON<StopRequest>(request);
+  auto named = http::readJSON<NamedRun>(request);
   if (!named) return http::writeError(reply, 400, "bad JSON: " + named.error().text());
   std::string id(text::trim(named->runID));
   auto run = find(id);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "agents/cli/launcher.h"
-#include "agents/runs/left_work.h"
 #include "agents/runs/run_registry.h"
 #include "agents/runs/run_worker.h"
 #include "bridge/room.h"
@@ -33,8 +32,9 @@ class Runs {
   bool stopCodeAgentRun(const Context& context, AgentRun& run);
 
   // To be called before the workspace of an ended run is read, without holding its `lifecycle`: commits what the agent
-  // had not committed when the bridge was killed.
-  void collectLeftWork(const Context& context, AgentRun& run) { leftWork_.collect(context, run); }
+  // had not committed when the bridge was killed. Does nothing while another run works in the folder, whose commit then
+  // includes it. `next` is a run that waits for this.
+  void collectLeftWork(const Context& context, AgentRun& run, const AgentRun* next = nullptr);
 
   // For questions of a running agent to the user.
   std::optional<Asker> whoAsks(std::string_view runID) const;
@@ -50,6 +50,14 @@ class Runs {
   void handleAttach(http::Request& request, http::ResponseWriter& reply);
   std::shared_ptr<AgentRun> find(std::string_view id) const;
 
+  // Runs that share a folder follow one another. Called by one that has begun, before it works: waits for those that
+  // began before it in the same folder, and for whoever promotes or discards their work, and collects what is left.
+  void awaitEarlierRuns(const Context& context, AgentRun& run, Generation& generation);
+  void collectAllLeftWork(const Context& context);
+  // The same for runs in containers, once these are gone. Their engine may begin later, or hang.
+  void collectFromContainers(const Context& context);
+  Result<> collectInCheckout(const Context& context, AgentRun& run, const Emit& emit);
+
   Bridge& bridge_;
   Launcher& launcher_;
   Broker& broker_;
@@ -57,7 +65,9 @@ class Runs {
   runtime::Store& store_;
   const AgentDrivers drivers_;
   RunRegistry registry_;
-  LeftWork leftWork_;
 };
+
+// The file whose time tells when the bridge was killed (guardAgainstKill).
+fs::path killNoteOf(const Config& config);
 
 }  // namespace pelora::agents

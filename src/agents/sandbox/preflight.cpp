@@ -1,8 +1,10 @@
 #include "agents/sandbox/preflight.h"
 
-#include "agents/sandbox/sandbox_session.h"
+#include "agents/sandbox/container.h"
 #include "base/secrets.h"
 #include "base/text.h"
+#include "http/origins.h"
+#include "http/server.h"
 
 namespace pelora::agents {
 
@@ -31,6 +33,14 @@ SandboxCheck imageCheck(const Context& context, const EngineInfo& found, const C
   if (engine.hasImage(context)) return {"image", label, "pass", engine.image};
   return {"image", label, "fail", engine.image + " is not downloaded yet",
           "Download the sandbox image from the Enable Local Sandbox panel (a one-time pull)."};
+}
+
+// Whether programs in the container reach this machine's loopback address. There they could have the bridge run
+// commands outside, so such a container doesn't isolate them.
+bool reachesLoopback(const Context& context, const Container& container) {
+  auto address = container.hostAddress(context);
+  if (address.empty() || http::isLoopbackHost(address)) return true;
+  return !http::Server([](auto&, auto&) {}).listen(address);
 }
 
 }  // namespace

@@ -41,38 +41,37 @@ Result<ContainerService> serviceFor(const std::string& agent, const ModelService
 
 }  // namespace
 
-Result<SandboxAgent> SandboxAgent::of(const Context& context, models::Models& models, const TurnTask& task) {
-  SandboxAgent agent;
+Result<SandboxAgent> sandboxAgentFor(const Context& context, models::Models& models, const TurnTask& task) {
   const auto& access = task.inputs->access;
   const auto& chosen = task.credentials->service;
-  agent.runID_ = task.run.id;
-  agent.turn_ = {.agent = task.run.cli,
-                 .access = CLIAccess::everything,
-                 .model = chosen.active() ? chosen.model : task.run.cliModel,
-                 .reasoningEffort = access.reasoningEffort,
-                 .serviceTier = access.serviceTier};
+  SandboxAgent agent{.runID = task.run.id,
+                     .turn = {.agent = task.run.cli,
+                              .access = CLIAccess::everything,
+                              .model = chosen.active() ? chosen.model : task.run.cliModel,
+                              .reasoningEffort = access.reasoningEffort,
+                              .serviceTier = access.serviceTier}};
   if (factsOf(task.run.cli).isEngine) {
-    agent.service_ = TRY(engineService(context, models, task));
-    agent.turn_.model = agent.service_.model.modelSlug;
-    agent.instructions_ = opencodeInstructions(task.folder);
+    agent.service = TRY(engineService(context, models, task));
+    agent.turn.model = agent.service.model.modelSlug;
+    agent.instructions = opencodeInstructions(task.folder);
   } else {
-    agent.service_ = TRY(serviceFor(task.run.cli, chosen));
+    agent.service = TRY(serviceFor(task.run.cli, chosen));
   }
   return agent;
 }
 
 Result<CLIInvocation> SandboxAgent::invocation(ModelGateway& gateway, const std::string& address,
                                                std::string prompt) const {
-  auto url = TRY_IN("model service", http::parseURL(service_.baseURL));
-  auto grant = TRY(gateway.issue(runID_, service_.name, service_.credential, grantTime, grantRequests, url.origin()));
-  auto service = service_;
-  service.baseURL = fmt::format("{}/{}{}", address, service_.name, url.target == "/" ? "" : url.target);
-  service.credential = std::move(grant);
+  auto url = TRY_IN("model service", http::parseURL(service.baseURL));
+  auto grant = TRY(gateway.issue(runID, service.name, service.credential, grantTime, grantRequests, url.origin()));
+  auto granted = service;
+  granted.baseURL = fmt::format("{}/{}{}", address, service.name, url.target == "/" ? "" : url.target);
+  granted.credential = std::move(grant);
 
-  auto turn = turn_;
-  turn.prompt = instructions_.empty() ? std::move(prompt) : fmt::format("{}\n\n{}", instructions_, prompt);
-  auto invocation = codingAgent(turn.agent).invocation(turn);
-  codingAgent(turn.agent).useService(invocation, service);
+  auto call = turn;
+  call.prompt = instructions.empty() ? std::move(prompt) : fmt::format("{}\n\n{}", instructions, prompt);
+  auto invocation = codingAgent(turn.agent).invocation(call);
+  codingAgent(turn.agent).useService(invocation, granted);
   return invocation;
 }
 

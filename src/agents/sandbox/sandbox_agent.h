@@ -11,22 +11,17 @@ namespace pelora::agents {
 
 // The command line of a run's agent in a container. It uses the run's model by way of the model gateway, which has the
 // user's keys: none enters the container.
-class SandboxAgent {
- public:
-  // Finds the key, or starts the local model.
-  static Result<SandboxAgent> of(const Context& context, models::Models& models, const TurnTask& task);
+struct SandboxAgent {
+  std::string runID;
+  CLITurn turn;
+  ContainerService service;  // as this system sees it
+  std::string instructions;  // of the repository, for an agent that doesn't read them by itself
 
-  const std::string& program() const { return turn_.agent; }
-
-  // The command line for one call, with a grant of its own. `address` is that of the gateway, as seen from the
-  // container.
+  // For one call, with a grant of its own. `address` is that of the gateway, as seen from the container.
   Result<CLIInvocation> invocation(ModelGateway& gateway, const std::string& address, std::string prompt) const;
-
- private:
-  std::string runID_;
-  CLITurn turn_;
-  ContainerService service_;  // as this system sees it
-  std::string instructions_;  // of the repository, for an agent that doesn't read them by itself
 };
+
+// Finds the key, or starts the local model.
+Result<SandboxAgent> sandboxAgentFor(const Context& context, models::Models& models, const TurnTask& task);
 
 }  // namespace pelora::agents

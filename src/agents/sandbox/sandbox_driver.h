@@ -1,13 +1,12 @@
 #pragma once
 
-#include <memory>
-
 #include "agents/access/model_gateway.h"
 #include "agents/cli/launcher.h"
 #include "agents/runs/run_registry.h"
-#include "agents/sandbox/sandbox_session.h"
+#include "agents/sandbox/container_engine.h"
 #include "agents/turns/agent_driver.h"
 #include "base/kept_answer.h"
+#include "models/models.h"
 
 namespace pelora::agents {
 
@@ -34,8 +33,8 @@ class SandboxDriver : public AgentDriver {
   State state(const Context& context);
 
  private:
-  Result<std::unique_ptr<SandboxSession>> startSandboxSession(const Context& context, const TurnTask& task);
-  Result<> callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const;
+  class Session;
+
   void answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
   void handlePreflight(http::Request& request, http::ResponseWriter& reply);
   void handlePullImage(http::Request& request, http::ResponseWriter& reply);

@@ -1,5 +1,3 @@
-#include <sys/utsname.h>
-
 #include "agents/access/agent_facts.h"
 #include "agents/adapters/coding_agent.h"
 #include "agents/repositories/project_clones.h"
@@ -32,11 +30,6 @@ struct CloneRequest {
     json("Branch", branch);
   }
 };
-
-std::string systemName() {
-  utsname system{};
-  return ::uname(&system) == 0 ? text::lower(system.sysname) : "";
-}
 
 SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& request) {
   constexpr auto label = "Model credential";
@@ -79,7 +72,7 @@ void SandboxDriver::answerStatus(http::Request& request, http::ResponseWriter& r
   http::writeJSON(
       reply, 200,
       json::object("docker", engine, "image", json::object("tag", image_, "present", present), "maxConcurrent",
-                   mostRunsInContainers(*bridge_.config()), "activeRuns", activeSandboxRuns(runs), "os", systemName()));
+                   mostRunsInContainers(*bridge_.config()), "activeRuns", activeSandboxRuns(runs), "os", "linux"));
 }
 
 void SandboxDriver::handlePreflight(http::Request& request, http::ResponseWriter& reply) {

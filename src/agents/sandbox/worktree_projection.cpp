@@ -4,7 +4,6 @@
 
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/git_settings.h"
-#include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
 
@@ -14,20 +13,9 @@ namespace {
 
 constexpr std::size_t longestPointer = 64 << 10;
 
-// The git folder of a worktree, and the one that all worktrees of its repository share.
-struct GitFolders {
-  fs::path own, common;
-};
-
 fs::path clean(const fs::path& path) {
   auto folder = path.lexically_normal();
   return folder.has_filename() ? folder : folder.parent_path();  // without a "/" at its end
-}
-
-Result<GitFolders> gitFoldersOf(const fs::path& worktree) {
-  auto own = clean(TRY(gitFolderOf(worktree)));
-  auto common = files::read(own / "commondir", longestPointer).value_or("");
-  return GitFolders{own, clean(own / text::trim(common))};
 }
 
 // Settings that git needs to read the repository and its worktrees.
@@ -62,14 +50,11 @@ void showBorrowed(const fs::path& objects, std::vector<Mount>& mounts) {
 
 Result<WorktreeProjection> projectWorktree(const Config& config, const Context& context, const fs::path& worktree) {
   const auto pointer = worktree / ".git";
-  std::error_code missing;
-  auto status = fs::status(pointer, missing);
-  if (!fs::exists(status)) return fail("not a git worktree: {}", worktree.string());
-  bool isLinked = !fs::is_directory(status);
-  auto [own, common] = isLinked ? TRY(gitFoldersOf(worktree)) : GitFolders{pointer, pointer};
-  auto inside = own.lexically_relative(common);
-  if (inside.empty() || *inside.begin() == "..") {
-    return fail("worktree git dir {} is outside common git dir {}", own.string(), common.string());
+  if (!isThere(pointer)) return fail("not a git worktree: {}", worktree.string());
+  const auto head = TRY(headOf(context, worktree));
+  const auto common = clean(head.commonFolder);
+  if (!isWithin(head.ownFolder, common)) {
+    return fail("worktree git dir {} is outside common git dir {}", head.ownFolder.string(), common.string());
   }
 
   WorktreeProjection shown;
@@ -78,14 +63,14 @@ Result<WorktreeProjection> projectWorktree(const Config& config, const Context& 
   shown.variables = {
       {"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", worktree}};
   auto& mounts = shown.mounts = {{worktree, worktree}, {common, common, true}};
-  if (isLinked) mounts.push_back({pointer, pointer, true});
+  if (fileExists(pointer)) mounts.push_back({pointer, pointer, true});
   for (const auto& file : settingsFiles(common)) {
     auto overlay = shown.own->path() / std::to_string(mounts.size());
     auto settings = settingsAmong(context, common / file, shownSettings);
     TRY_IN("write container git overlay", files::create(overlay, settings, 0644));
     mounts.push_back({overlay, common / file, true});
   }
-  if (fs::exists(common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
+  if (dirExists(common / "modules")) {  // submodules of the user's checkout have such settings, too
     auto overlay = shown.own->path() / "modules";
     TRY_IN("create container git overlay", files::makeFolders(overlay, 0755));
     mounts.push_back({overlay, common / "modules", true});

@@ -8,7 +8,6 @@
 
 #include <array>
 #include <atomic>
-#include <functional>
 #include <set>
 
 #include "agents/access/path_scope.h"
@@ -40,17 +39,19 @@ constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml", 
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
 
-// Calls `look` for all folders, links and ".git…" files below `root`, and enters folders for which it returns true.
-using Look = std::function<bool(const fs::path& parent, std::string_view name)>;
-void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
+void findGitFiles(const fs::path& root, const fs::path& parent, GitFiles& found) {
   std::error_code unreadable;
   for (fs::directory_iterator entry(root / parent, unreadable), end; entry != end; entry.increment(unreadable)) {
     std::string_view name = entry->path().native();  // taken apart by hand: there are many of these
     name.remove_prefix(name.rfind('/') + 1);
-    bool isLink = entry->is_symlink(unreadable);
-    bool isFolder = !isLink && entry->is_directory(unreadable);
-    if (!isLink && !isFolder && !name.starts_with(".git")) continue;
-    if (look(parent, name) && isFolder) walk(root, look, parent / name);
+    bool isFolder = !entry->is_symlink(unreadable) && entry->is_directory(unreadable);
+    if (name.starts_with(".git") && fs::is_fifo(entry->symlink_status(unreadable))) {
+      found.pipes.push_back(parent / name);
+    } else if (name == ".git") {
+      if (!parent.empty()) found.repositories.push_back(parent);
+    } else if (isFolder) {
+      findGitFiles(root, parent / name, found);
+    }
   }
 }
 
@@ -331,13 +332,7 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
 
 GitFiles gitFilesIn(const fs::path& folder) {
   GitFiles found;
-  walk(folder, [&](const fs::path& parent, std::string_view name) {
-    std::error_code unreadable;
-    bool isPipe = name.starts_with(".git") && fs::is_fifo(fs::symlink_status(folder / parent / name, unreadable));
-    if (isPipe) found.pipes.push_back(parent / name);
-    if (!isPipe && name == ".git" && !parent.empty()) found.repositories.push_back(parent);
-    return name != ".git";
-  });
+  findGitFiles(folder, {}, found);
   return found;
 }
 

@@ -74,14 +74,11 @@ bool mayBeRestored(const std::string& reference) {
 // It may have been the user. But agents often stash and pop, and if there was nothing to stash, that pops an entry of
 // the user's.
 std::string howToRestore(std::string_view name, const std::string& commit) {
-  if (name == "stash") {
-    return fmt::format(
-        "\n\nSince the run began, a stash entry of the repository has gone. To have it back: git stash store {}\n",
-        commit);
-  }
+  bool isStash = name == "stash";
   return fmt::format(
-      "\n\nSince the run began, branch {0} has lost commits. To have them back: git branch {0}-kept {1}\n", name,
-      commit);
+      "\n\nSince the run began, {}. To have {} back: git {} {}\n",
+      isStash ? "a stash entry of the repository has gone" : fmt::format("branch {} has lost commits", name),
+      isStash ? "it" : "them", isStash ? "stash store" : fmt::format("branch {}-kept", name), commit);
 }
 
 // Removes the note only when all is kept.

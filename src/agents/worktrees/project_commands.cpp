@@ -103,13 +103,9 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
   return {};
 }
 
-void pinVerificationCommands(DetectedCommands& asked, const DetectedCommands& detected, RunRecord& run) {
-  auto pin = [](std::string& command, const std::string& found) {
-    command = text::trim(text::isBlank(command) ? found : command);
-    return command;
-  };
-  run.buildCmd = pin(asked.buildCmd, detected.buildCmd);
-  run.testCmd = pin(asked.testCmd, detected.testCmd);
+void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected) {
+  run.buildCmd = text::trimmed(text::isBlank(run.buildCmd) ? detected.buildCmd : run.buildCmd);
+  run.testCmd = text::trimmed(text::isBlank(run.testCmd) ? detected.testCmd : run.testCmd);
 }
 
 std::string_view detectNodePM(const fs::path& workspace) {

@@ -15,8 +15,8 @@ struct DetectedCommands {  // empty: the workspace has no such gate
 };
 DetectedCommands detectBuildTestCommands(const fs::path& workspace);
 
-// Fills in detected commands where none was asked for, and notes the result in both.
-void pinVerificationCommands(DetectedCommands& asked, const DetectedCommands& detected, RunRecord& run);
+// Fills in detected commands where none was asked for.
+void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected);
 
 std::string_view detectNodePM(const fs::path& workspace);  // "pnpm", "yarn" or "npm"
 

@@ -21,7 +21,7 @@ namespace pelora::agents {
 namespace {
 
 // A file in the worktree's git folder that lists what stays out of commits, each path followed by "\0".
-constexpr auto builtNote = "pelora-built";
+constexpr auto leftOutNote = "pelora-built";
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
                      std::string_view input = {}) {
@@ -50,41 +50,43 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// Programs, object files and the like, which agents leave behind where no `.gitignore` hides them. A library may be
-// what was asked for.
-bool isCompiled(const fs::path& file) {
+// Whether the file was built: a program, an object file or the like or, by the project's commands, anything binary. A
+// library may be what the agent was asked for.
+bool isBuilt(const fs::path& file, Workers workers) {
   constexpr std::string_view beginnings[] = {"\177ELF", "\xca\xfe\xba\xbe", "MZ\x90"};
   const auto name = file.filename().string();
-  auto isNamed = [&](auto part) { return name.find(part) != name.npos; };
   Descriptor opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  char bytes[4] = {};
-  if (::read(opened.number(), bytes, sizeof bytes) <= 0) return false;
-  auto begins = [&](auto beginning) { return std::string_view(bytes, sizeof bytes).starts_with(beginning); };
+  std::array<char, 8000> bytes;  // in which git, too, looks for a zero
+  const std::string_view content(bytes.data(),
+                                 std::max<ssize_t>(0, ::read(opened.number(), bytes.data(), bytes.size())));
+  if (workers == Workers::commands) return content.find('\0') != content.npos;
+  auto isNamed = [&](auto part) { return name.find(part) != name.npos; };
   bool isLibrary = std::ranges::any_of(std::array{".so", ".dll", ".dylib"}, isNamed);
+  auto begins = [&](auto beginning) { return content.starts_with(beginning); };
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
-// Notes the new files that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, and links
-// in the place of such folders. Merged into the checkout, they would replace what is there: git doesn't spare what it
-// ignores.
-void leaveOutUsersOwn(const Context& context, const RunRecord& run, const LeftFiles& left) {
-  const auto checkout = checkoutOf(context, run.workspace), note = left.head.ownFolder / builtNote;
+// Notes the new files that stay out of commits until git gets to know them: those that were built, and those that the
+// user's checkout has and ignores, whatever an agent has made of `.gitignore`, also links in the place of such folders.
+// Merged into the checkout, these would replace what is there: git doesn't spare what it ignores.
+void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers) {
+  const auto checkout = checkoutOf(context, run.workspace), note = left.head.ownFolder / leftOutNote;
   const auto listed = gitRun(context, left.folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  const auto before = files::read(note).value_or("");
+  const auto others = listedNames(listed), known = listedNames(before);
+  std::set<std::string_view> leftOut(known.begin(), known.end());
   std::string users;
-  for (auto name : listedNames(listed)) {
+  for (auto name : others) {
+    if (run.isBuild() && isBuilt(left.folder.path / name, workers)) leftOut.insert(name);
     if (!isThere(checkout / name) || leadsOut(checkout, fs::path(name).parent_path())) continue;  // git would give up
     users.append(name).append(dirExists(checkout / name) ? "/" : "").push_back('\0');
   }
   const auto ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
-  const auto before = files::read(note).value_or("");
-  const auto others = listedNames(listed);  // in order
-  std::set<std::string_view> names;
-  for (auto name : listedNames(before)) {
-    if (std::ranges::binary_search(others, name)) names.insert(name);  // else it is committed by now
-  }
-  for (auto name : listedNames(ignored)) names.insert(name.substr(0, name.find_last_not_of('/') + 1));
+  for (auto name : listedNames(ignored)) leftOut.insert(name.substr(0, name.find_last_not_of('/') + 1));
   std::string noted;
-  for (auto name : names) noted.append(name).push_back('\0');
+  for (auto name : others) {
+    if (leftOut.contains(name)) noted.append(name).push_back('\0');
+  }
   if (noted != before) orLog("leave out", files::replace(note, noted, 0600, files::Links::replace));
 }
 
@@ -126,14 +128,6 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   return found;
 }
 
-// Whether the user had left the submodule at this commit before the run, though the checkout names another one.
-bool hasNotMoved(const Context& context, const fs::path& checkout, const fs::path& module,
-                 const RepositoryBefore& before) {
-  auto moved = before.movedSubmodules.find(module);
-  return moved != before.movedSubmodules.end() &&
-         moved->second == commitOf(context, checkout / module, "HEAD").value_or("");
-}
-
 // Paths for `git add`: everything but what is left out. There may be too many for a command line.
 struct Paths {
   std::string listed = ":/";
@@ -155,7 +149,11 @@ Result<> stageRepositories(const Context& context, const RunRecord& run, const L
       module = repository;
       others.leaveOut(repository.native());
     }
-    if (hasNotMoved(context, checkout, repository, before)) continue;
+    // The user may have left it at this commit before the run, though the checkout names another one.
+    auto moved = before.movedSubmodules.find(repository);
+    bool isAsBefore = moved != before.movedSubmodules.end() &&
+                      moved->second == commitOf(context, checkout / repository, "HEAD").value_or("");
+    if (isAsBefore) continue;
     auto step = isModule ? updateIndex(context, checkout, {"--add", "--", repository})
                          : adoptRepository(context, checkout, repository);
     if (staged) staged = std::move(step);
@@ -175,7 +173,7 @@ Result<> addFiles(const Context& context, const LeftFiles& left, const char* whi
 Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
   Paths paths;
   auto repositories = stageRepositories(context, run, left, {}, paths);
-  const auto built = files::read(left.head.ownFolder / builtNote).value_or("");
+  const auto built = files::read(left.head.ownFolder / leftOutNote).value_or("");
   for (auto file : listedNames(built)) paths.leaveOut(file);
   auto files = addFiles(context, left, "--all", paths);
   return repositories ? files : repositories;
@@ -271,13 +269,13 @@ Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout
   return left;
 }
 
-Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left) {
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers) {
   const auto& worktree = left.folder.path;
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
   hideToolFolders(context, worktree);
-  leaveOutUsersOwn(context, run, left);
+  noteLeftOut(context, run, left, workers);
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);
@@ -286,29 +284,11 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
               left.strayFiles.string());
 }
 
-Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, bool onlyCommandsWorked) {
-  const auto note = TRY(headOf(context, worktree)).ownFolder / builtNote;
-  const auto before = files::read(note).value_or("");
-  const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard", "--eol"});
-  TRY(successOf(listed));
-  const auto names = listedNames(before);
-  const std::set<std::string_view> known(names.begin(), names.end());
-  std::string built;
-  for (auto entry : listedNames(listed.output)) {  // "i/ w/-text attr/ \t<path>"
-    auto tab = std::min(entry.find('\t'), entry.size());
-    auto name = entry.substr(std::min(tab + 1, entry.size()));
-    bool isBinary = entry.substr(0, tab).find("w/-text") != entry.npos;
-    if (isBinary && (onlyCommandsWorked || known.contains(name) || isCompiled(worktree / name)))
-      built.append(name).push_back('\0');
-  }
-  return built == before ? Result<>() : files::replace(note, built, 0600, files::Links::replace);
-}
-
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {
   const auto head = headOf(context, worktree);
   const auto listed = gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all"});
   if (!head || !listed.succeeded()) return true;
-  const auto note = files::read(head->ownFolder / builtNote).value_or("");
+  const auto note = files::read(head->ownFolder / leftOutNote).value_or("");
   const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
   return !std::ranges::all_of(changes, [&](std::string_view change) {
     return change.starts_with("?? ") && text::isOneOf(change.substr(3), built);

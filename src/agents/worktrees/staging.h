@@ -26,18 +26,18 @@ struct LeftFiles {
 };
 Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout);
 
+// Who has worked in a worktree since its last commit. Of new files that the project's commands have made, all binary
+// ones stay out of this commit and all later ones, and of a build's agent those that a compiler has made.
+enum class Workers { agent, commands };
+
 // Stages everything in a run's own worktree. After an error, as much as possible is staged.
-Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left);
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers);
 
 // The same in the user's checkout, without what was there before the run.
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before);
 
-// Excludes new files that were built from this commit and all later ones: what a compiler has made or, when only build
-// commands have worked in the worktree since the last commit, all binary files.
-Result<> excludeBuiltFiles(const Context& context, const fs::path& worktree, bool onlyCommandsWorked);
-
-// Whether the worktree has uncommitted changes, except for files excluded by that. True if git fails.
+// Whether the worktree has uncommitted changes, except for files that stay out. True if git fails.
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree);
 
 // Whether an uncommitted file was changed after that time. True if git fails.

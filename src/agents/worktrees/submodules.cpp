@@ -139,20 +139,6 @@ Result<std::vector<fs::path>> unpublishedSubmodules(const Context& context, cons
   return modules;
 }
 
-std::string howToPublishSubmodules(const Context& context, const RunRecord& run) {
-  auto checkout = checkoutOf(context, run.workspace);
-  std::string commands;
-  for (const auto& module : submodulesChangedBy(context, run).value_or(std::vector<fs::path>())) {
-    auto named = fmt::format("refs/heads/{}:{}", run.branch, module.string());
-    auto commit = gitAnswer(context, checkout, {"rev-parse", std::move(named)}).value_or("");
-    auto remotes = gitAnswer(context, checkout / module, {"for-each-ref", "--contains", commit, "refs/remotes"});
-    if (!remotes || !remotes->empty()) continue;
-    commands += fmt::format("\ngit -C {} push origin {}:refs/heads/{}", text::quote((checkout / module).string()),
-                            commit, run.branch);
-  }
-  return commands;
-}
-
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree) {
   auto checkout = checkoutOf(context, run.workspace);
   Result<> all;

@@ -27,9 +27,6 @@ Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const 
 // Of these, the ones whose commit is at no remote, as the run's worktree tells.
 Result<std::vector<fs::path>> unpublishedSubmodules(const Context& context, const RunRecord& run);
 
-// Commands, one a line, by which the user can publish commits that the run's branch needs.
-std::string howToPublishSubmodules(const Context& context, const RunRecord& run);
-
 inline constexpr ErrorKind incompleteSubmodule{"incomplete submodule"};
 
 // Copies unpublished commits into the user's own submodules, or into the repository itself where one isn't checked out,

@@ -157,15 +157,6 @@ void relink(const Context& context, const fs::path& repository, const fs::path& 
   orLog("link " + registration->string(), files::replace(*registration / "gitdir", back, 0644, files::Links::replace));
 }
 
-// As startPointOf(). The base may also be a tag or a commit.
-Result<std::string> startRevisionOf(const Context& context, const RunRecord& run) {
-  auto branch = startPointOf(context, run);
-  if (branch) return branch;
-  auto revision = baseRevision(context, run.workspace, run.baseBranch);
-  if (TRY(commitOf(context, run.workspace, revision)).empty()) return branch;  // the error tells why
-  return revision;
-}
-
 // Removes a branch that was made for a worktree, unless it has moved since. Git deletes none that is checked out, as by
 // another run that has begun it at the same time.
 void removeNewBranch(const Context& context, const RunRecord& run, const std::string& start) {
@@ -268,7 +259,9 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
 Result<std::string> startPointOf(const Context& context, const RunRecord& run) {
   auto published = "refs/remotes/origin/" + run.branch;
   if (!TRY(commitOf(context, run.workspace, published)).empty()) return published;
-  return resolveStartPoint(context, run.workspace, run.baseBranch);
+  auto base = baseRevision(context, run.workspace, run.baseBranch);
+  if (!TRY(commitOf(context, run.workspace, base)).empty()) return base;
+  return resolveStartPoint(context, run.workspace, run.baseBranch);  // the error tells why
 }
 
 void fastForward(const Context& context, const RunRecord& run) {
@@ -316,7 +309,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   TRY(checkBranchName(context, run.workspace, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
-  const auto start = TRY(hasBranch(context, run)) ? "" : TRY(startRevisionOf(context, run));
+  const auto start = TRY(hasBranch(context, run)) ? "" : TRY(startPointOf(context, run));
   TRY(makeWorktree(bridge, context, run, worktree, report, start));
   noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
   return worktree;

@@ -44,7 +44,7 @@ fs::path folderOfBranch(const Config& config, const Context& context, const RunR
 // deletion, the commit where it stood.
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run);
 
-// Where to create the run's branch: at origin's branch of that name, or else at the base branch.
+// Where to create the run's branch: at origin's branch of that name, or else at its base.
 Result<std::string> startPointOf(const Context& context, const RunRecord& run);
 
 // Fast-forwards the run's branch to what origin has, unless it is checked out.

@@ -393,7 +393,7 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   write(fs::path(left.worktreeDir) / "last", "");
   auto seen = fakes::call(nextRuns.room(), "GET", "/code-agent/runs?inspectRunId=run-1", "");
   auto fingerprint = json::Value::parse(seen.body)["runs"][0]["workspaceFingerprint"];
-  LeftWork(*bridge, store, nextRuns.registry(), nextRuns.drivers()).collectAll(context);
+  nextRuns.room().loops.front().work(context);
 
   agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
   const ResumeRequest approved{

@@ -166,7 +166,8 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   user.write(worktrees / "run-2/notes", "the user's");
   user.write(worktrees / "run-1/node_modules/a", "made again");
   user.write(worktrees / "run-1/program", std::string(1, '\0'));  // built by the project's tests
-  fakes::need(excludeBuiltFiles(user.patience, worktrees / "run-1", true));
+  clean->update([](RunRecord& run) { run.mode = "autonomous"; });
+  fakes::need(commitWorktree(*user.bridge, user.patience, *clean, "Built", Workers::commands));
   auto phase = user.order("run-4");
   phase.localLoopRunID = 7;
   user.write("app/.env", "run-6");  // of which its worktree has a copy

@@ -35,7 +35,7 @@ TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   auto settings = user.read(places[git / "config"]);
   EXPECT_THAT(settings, Not(HasSubstr("s3cret")));
   EXPECT_EQ(user.read(places[git / "worktrees/worktree/config.worktree"]), "");
-  EXPECT_THAT(settings, HasSubstr("[extensions]\nworktreeconfig = true\n"));
+  EXPECT_THAT(settings, HasSubstr("[extensions]\nworktreeconfig = \"true\"\n"));
 
   user.write(worktree / ".git", "gitdir: ../app/.git/worktrees/worktree\n");
   EXPECT_EQ(seen(worktree).second[git], git);

@@ -41,11 +41,10 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
 }
 
 TEST(GateCommands, PreferWhatWasAskedFor) {
-  DetectedCommands asked{.testCmd = " make check ", .buildCmd = " "};
-  RunRecord run;
-  pinVerificationCommands(asked, {"npm test", "npm run build"}, run);
+  RunRecord run{.buildCmd = " ", .testCmd = " make check "};
+  pinVerificationCommands(run, {"npm test", "npm run build"});
   EXPECT_EQ(run.testCmd, "make check");
-  EXPECT_EQ(asked.buildCmd, "npm run build");
+  EXPECT_EQ(run.buildCmd, "npm run build");
 }
 
 TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
