@@ -208,6 +208,36 @@ constexpr std::string_view globalOnly =
     "tenant.{list, view, create, update}, auth-config.{view, update}, ticket.delete, billing.admin.view, "
     "ai-model.manage";
 
+// The application's pages, counted on from the first by `each` for every resource or single key. Where a
+// resource has three, they are its list, one record and the form for a new one. A new resource goes to the
+// end of its list: between others it would move the pages of all that follow.
+struct Pages {
+  int first, each;
+  std::string_view owners;
+};
+constexpr Pages pages[] = {
+    {0, 0, "project.autonomy, site.{edit, publish}, video-project.operate"},
+    {1, 0,
+     "dashboard, dashboard-metric, reporting-model, analytical-report, analytics-policy, analytical-dashboard, "
+     "analytics-delivery, analytics-review, data-compute-usage, data-warehouse, data-journey"},
+    {2, 3,
+     "user, role, permission, item, supplier, location, location-type, shipment, ticket, ticket-type, ticket-status, "
+     "ticket-priority, shipment-carrier, item-stock-level, ticket-status-flow, item-unit, setting, ticket-fault, "
+     "serial-pattern, quote, sales-order, invoice, purchase-order, item-uom, customer, contact, item-action, "
+     "form-template, ticket-type-form-template, tenant, auth-config, ledger-account, accounting-integration, "
+     "item-condition, contract, zone, msl, report, workflow, data-connector, data-source, dataset, dataset-schema, "
+     "shop.{config, products, categories, orders, shipping}, crm-activity, crm-deal, crm-pipeline-stage, crm-lead, "
+     "crm-template, crm-tag, ticket-resource-link"},
+    {267, 1,
+     "document, document-space, repo-connection, prototype, document-category, document-status, document-template, "
+     "project, project-status, ticket-link, vehicle-stock, ai-activity, ai-skill, chat, item-audit, mcp, ai-chat, "
+     "ai-usage, shop.{coupons, abandoned, reviews, themes, dashboard}, ai-config, wiki-lint, app, marketplace, group, "
+     "enterprise-sso, billing, session-policy"},
+    {408, 1,
+     "aiproject, workitem, ai-model, site, assistant-profile, assistant-automation, assistant-run, "
+     "connector-definition, video-project"},
+};
+
 // Words and resources that aren't written as they stand in a key.
 constexpr std::pair<std::string_view, std::string_view> spelled[] = {
     {"ai", "AI"},
@@ -344,39 +374,38 @@ std::string describe(std::string noun, const std::string& action) {
   return text;
 }
 
-// The application's pages, for keys in the catalogue's order: each resource that is new gets the next one. The older
-// ones have three: their list, one record and the form for a new one.
-class Pages {
- public:
-  int pageOf(int id, std::string_view key, std::string_view action) {
-    auto resource = key.substr(0, key.find('.', key.starts_with("shop.") ? 5 : 0));
-    if (text::isOneOf(resource, without_) || text::isOneOf(key, without_)) return 0;
-    if (text::isOneOf(resource, onFirst_)) return 1;
-    if (id == 264) next_ = firstAlone;
-    if (id == 417) next_ = 408;  // others belong to the service alone
-    auto [found, isNew] = pages_.emplace(resource, next_);
-    if (isNew) next_ += next_ < firstAlone ? 3 : 1;
-    auto page = found->second;
-    if (page >= firstAlone || action == "list") return page;
-    return action == "create" ? page + 2 : page + 1;
-  }
-
- private:
-  static constexpr int firstAlone = 264;
-  const std::vector<std::string> without_ = listOf(
-      "contact-type, form-field-type, note, competitor, product-documentation, code-agent, automation, design, "
-      "design-system, custom-block, deploy, remote-desktop, board, ai-project, project.autonomy, site.{edit, publish}, "
-      "video-project.operate");
-  const std::vector<std::string> onFirst_ = listOf(
-      "dashboard, dashboard-metric, reporting-model, analytical-report, analytics-policy, analytical-dashboard, "
-      "analytics-delivery, analytics-review, data-compute-usage, data-warehouse, data-journey");
-  std::map<std::string, int, std::less<>> pages_;
-  int next_ = 2;
+struct Page {
+  int first = 0;
+  bool isFirstOfThree = false;
 };
+std::map<std::string, Page, std::less<>> pageOwners() {
+  std::map<std::string, Page, std::less<>> owners;
+  for (const auto& [first, each, names] : pages) {
+    auto page = first;
+    for (auto& name : listOf(names)) {
+      owners[std::move(name)] = {page, each == 3};
+      page += each;
+    }
+  }
+  return owners;
+}
+
+int pageOf(std::string_view key, std::string_view action, const std::map<std::string, Page, std::less<>>& owners) {
+  while (true) {
+    if (auto found = owners.find(key); found != owners.end()) {
+      auto [first, isFirstOfThree] = found->second;
+      if (!isFirstOfThree || action == "list") return first;
+      return action == "create" ? first + 2 : first + 1;
+    }
+    auto dot = key.rfind('.');
+    if (dot == key.npos) return 0;
+    key = key.substr(0, dot);
+  }
+}
 
 std::vector<Permission> makePermissions() {
   std::vector<Permission> permissions;
-  Pages pages;
+  const auto owners = pageOwners();
   const auto global = listOf(globalOnly);
   for (const auto& [firstID, keys] : catalogue) {
     auto id = firstID;
@@ -390,7 +419,7 @@ std::vector<Permission> makePermissions() {
         if (!wording.name.empty()) permission.name = wording.name;
         if (!wording.description.empty()) permission.description = wording.description;
       }
-      permission.pageID = pages.pageOf(permission.id, key, action);
+      permission.pageID = pageOf(key, action, owners);
       permission.isGlobalOnly = text::isOneOf(key, global);
       permissions.push_back(std::move(permission));
     }
