@@ -95,21 +95,21 @@ void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply, 
   auto context = bridge.context().child();
   auto generation =
       bridge.generations().add(session.account, id, "video:" + wanted->cli, [context] { context.cancel(); });
-  const VideoTurn turn{.studio = studio,
-                       .context = context,
-                       .generation = generation,
-                       .workspace = std::move(*workspace),
-                       .projectID = wanted->projectID,
-                       .conversationID = wanted->conversationID,
-                       .cli = wanted->cli,
-                       .model = agents::normalizeSubscriptionCLIModel(wanted->cli, wanted->model),
-                       .reasoningEffort = agents::effortToName(wanted->reasoningEffort),
-                       .input = text::trimmed(wanted->message),
-                       .session = std::move(session)};
+  const VideoAgentTurn turn{.studio = studio,
+                            .context = context,
+                            .generation = generation,
+                            .workspace = std::move(*workspace),
+                            .projectID = wanted->projectID,
+                            .conversationID = wanted->conversationID,
+                            .cli = wanted->cli,
+                            .model = agents::normalizeSubscriptionCLIModel(wanted->cli, wanted->model),
+                            .reasoningEffort = agents::effortToName(wanted->reasoningEffort),
+                            .input = text::trimmed(wanted->message),
+                            .session = std::move(session)};
   reply.headers().set("X-Pelora-Conversation-Id", id);
   reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   chat::runAndRelay(
-      bridge, request.context, *generation, [turn] { runVideoTurn(turn); }, reply);
+      bridge, request.context, *generation, [turn] { runVideoStudioChat(turn); }, reply);
 }
 
 void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply, Studio& studio) {

@@ -70,7 +70,7 @@ void follow(const runtime::EventEnvelope& event, std::set<std::string>& running,
   watch.setBusy(!running.empty());
 }
 
-Result<runtime::Admission> admit(const VideoTurn& turn, const runtime::ProviderInstance& instance) {
+Result<runtime::Admission> admit(const VideoAgentTurn& turn, const runtime::ProviderInstance& instance) {
   const auto id = std::to_string(turn.conversationID);
   return turn.studio.store.admit(
       turn.session.account,
@@ -87,7 +87,7 @@ Result<runtime::Admission> admit(const VideoTurn& turn, const runtime::ProviderI
       instance);
 }
 
-Result<> askAgent(const VideoTurn& turn, agents::TurnWatch& watch, const std::string& instructions) {
+Result<> askAgent(const VideoAgentTurn& turn, agents::TurnWatch& watch, const std::string& instructions) {
   const auto& account = turn.session.account;
   if (account.tenantID == 0 || account.userID == 0) {
     return fail(agents::notBegun, "sign in to Pelora before starting a video session");
@@ -147,7 +147,7 @@ Result<> askAgent(const VideoTurn& turn, agents::TurnWatch& watch, const std::st
 }
 
 // What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
-Result<> refreshKnowledge(const VideoTurn& turn) {
+Result<> refreshKnowledge(const VideoAgentTurn& turn) {
   auto& bridge = turn.studio.bridge;
   const auto& workspace = turn.workspace;
   const auto project = turn.projectID;
@@ -172,7 +172,7 @@ Result<> refreshKnowledge(const VideoTurn& turn) {
 }
 
 // Tells the user why there is no answer, or only a part of one. False when there is nothing to tell.
-bool showFailure(const VideoTurn& turn, const Result<>& done, bool stalled) {
+bool showFailure(const VideoAgentTurn& turn, const Result<>& done, bool stalled) {
   auto reason = done ? "" : done.error().text();
   auto message = agents::chatRunOutcome(turn.context, stalled, turn.generation->contentString());
   if (!done && !turn.context.ended()) {
@@ -186,7 +186,7 @@ bool showFailure(const VideoTurn& turn, const Result<>& done, bool stalled) {
 }
 
 // Brings the workspace in order before the agent and after it.
-Result<> work(const VideoTurn& turn, agents::TurnWatch& watch) {
+Result<> work(const VideoAgentTurn& turn, agents::TurnWatch& watch) {
   const auto& workspace = turn.workspace;
   removeUnfinishedImports(workspace);
   linkVideoImportSources(turn.context, {}, workspace);  // the disks may have other names today
@@ -208,7 +208,7 @@ Result<> work(const VideoTurn& turn, agents::TurnWatch& watch) {
 
 }  // namespace
 
-void runVideoTurn(const VideoTurn& turn) {
+void runVideoStudioChat(const VideoAgentTurn& turn) {
   auto& bridge = turn.studio.bridge;
   const auto& account = turn.session.account;
   auto start = Clock::now();

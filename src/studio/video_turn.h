@@ -6,7 +6,7 @@
 namespace pelora::studio {
 
 // One turn of a chat about a video, and what the user wants of the agent.
-struct VideoTurn {
+struct VideoAgentTurn {
   Studio& studio;
   const Context context;                         // ends when the turn is stopped
   const std::shared_ptr<Generation> generation;  // to which those attach who watch it
@@ -17,6 +17,6 @@ struct VideoTurn {
 };
 
 // From the files that the agent shall know to the stored answer.
-void runVideoTurn(const VideoTurn& turn);
+void runVideoStudioChat(const VideoAgentTurn& turn);
 
 }  // namespace pelora::studio

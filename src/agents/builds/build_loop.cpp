@@ -75,7 +75,7 @@ class Loop {
     report_.testsPassed = tested_.passed;
   }
 
-  CommandOutcome runGate(const std::string& command, std::optional<CommandOutcome>& result) {
+  BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result) {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
     result = {command, tailLines(outcome.output, linesShown), outcome.passed};
@@ -86,13 +86,13 @@ class Loop {
   // How build and tests have ended, in so many lines at most. One that failed has more to tell than one that passed.
   std::string verificationIn(std::size_t lines) const {
     constexpr std::size_t linesBetween = 7;
-    auto weightOf = [](const CommandOutcome& gate) -> std::size_t {
+    auto weightOf = [](const BuildCheckResult& gate) -> std::size_t {
       return gate.command.empty() ? 0 : gate.passed ? 1 : 3;
     };
     auto build = weightOf(built_), both = build + weightOf(tested_);
     if (both == 0) return {};
     auto room = lines - linesBetween, forBuild = room * build / both;
-    auto evidenceOf = [](std::string_view kind, const CommandOutcome& gate, std::size_t room) {
+    auto evidenceOf = [](std::string_view kind, const BuildCheckResult& gate, std::size_t room) {
       return verificationEvidence(kind, gate.command, gate.passed, gate.output, room);
     };
     return text::trimmed(
@@ -153,7 +153,7 @@ class Loop {
 
   std::string nextTask();
 
-  void tellCommand(const CommandOutcome& outcome) {
+  void tellCommand(const BuildCheckResult& outcome) {
     tell("test", "cmd", outcome.command, "ok", outcome.passed, "output", tailLines(outcome.output, linesShown));
   }
   void tell(std::string_view type, const auto&... members) {
@@ -166,7 +166,7 @@ class Loop {
   AutoBuildDeps& deps_;
   BuildReport report_;
   Result<Snapshot> work_;  // as it is by now, or why it can't be committed
-  CommandOutcome built_, tested_;
+  BuildCheckResult built_, tested_;
   bool mustMend_ = false;  // what the last review has found
   std::string verdict_;    // on what the agent has left; what the commands write changes with each iteration
   bool isStuck_ = false;   // neither has changed since the iteration before

@@ -21,8 +21,8 @@ class AutoBuildDeps {
   virtual Result<> runAgent(const std::string& task) = 0;
   // Fails with `unfinished` when the agent has to finish something first, such as a rebase.
   virtual Result<Snapshot> snapshot() = 0;
-  virtual std::optional<CommandOutcome> prepare() = 0;  // installs packages if the project needs others by now
-  virtual CommandOutcome runCmd(const std::string& command) = 0;
+  virtual std::optional<BuildCheckResult> prepare() = 0;  // installs packages if the project needs others by now
+  virtual BuildCheckResult runCmd(const std::string& command) = 0;
   virtual Judgement judge(std::string_view diff, std::string_view verification) = 0;
   virtual ReviewResult review(std::string_view diff) = 0;
   virtual std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) = 0;

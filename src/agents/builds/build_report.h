@@ -5,7 +5,7 @@
 
 namespace pelora::agents {
 
-struct CommandOutcome {
+struct BuildCheckResult {
   std::string command, output;
   bool passed = false;
 
@@ -23,8 +23,8 @@ struct BuildReport {
   std::int64_t iterations = 0;
   bool stopped = false;
   std::string stopReason;  // "time_limit", or "cancelled" by the user; empty where it was cut off
-  std::optional<CommandOutcome> buildResult, testResult;  // with the last 40 lines of the output
-  std::string agentError;  // why an iteration couldn't go on
+  std::optional<BuildCheckResult> buildResult, testResult;  // with the last 40 lines of the output
+  std::string agentError;                                   // why an iteration couldn't go on
   std::string gateVerdict;
   bool gateDegraded = false;
   std::string gateReviewer;

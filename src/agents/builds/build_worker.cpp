@@ -231,7 +231,7 @@ class BuildWorker : AutoBuildDeps {
   }
 
   // Once per build. The packages of an agent in a container don't serve the commands, which run outside.
-  std::optional<CommandOutcome> prepare() override {
+  std::optional<BuildCheckResult> prepare() override {
     if (hasInstalled_) return {};
     auto run = run_->record();
     const fs::path folder = run.folder();
@@ -241,12 +241,12 @@ class BuildWorker : AutoBuildDeps {
     if (command.line.empty()) return {};
     auto installed = install(context_, command);
     hasInstalled_ = true;
-    return CommandOutcome{command.line, printed(installed), installed.ok};
+    return BuildCheckResult{command.line, printed(installed), installed.ok};
   }
 
   // Tests run one after the other in each repository: they want one port and one database, and would see those of
   // another build's branch.
-  CommandOutcome runCmd(const std::string& command) override {
+  BuildCheckResult runCmd(const std::string& command) override {
     static KeyedLocks<std::string> turns;
     if (context_.ended()) return {.command = command};
     const auto run = run_->record();

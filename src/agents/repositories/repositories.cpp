@@ -21,11 +21,21 @@ std::string sanitizeCodeAgentGitDiagnostic(std::string text) {
 }
 
 Result<fs::path> Repositories::cloneOrUpdateRepo(const Context& context, const std::string& url,
-                                                 const std::string& branch, bool follows, const fs::path& users) {
-  const auto root = users.empty() ? ownRoot() : users.lexically_normal();
+                                                 const std::string& branch, bool follows) {
+  return cloneOrUpdateRepoAt(context, url, branch, ownRoot(), repoSlug(url), follows);
+}
+
+Result<fs::path> Repositories::cloneOrUpdateRepoInRoot(const Context& context, const std::string& url,
+                                                       const std::string& branch, const fs::path& root) {
+  return cloneOrUpdateRepoAt(context, url, branch, root, repoSlug(repoLastSegment(url)), false);
+}
+
+Result<fs::path> Repositories::cloneOrUpdateRepoAt(const Context& context, const std::string& url,
+                                                   const std::string& branch, const fs::path& root,
+                                                   const std::string& name, bool follows) {
   if (!root.is_absolute()) return fail("the local repository folder must be an absolute path");
   TRY_IN("create repos dir", files::makeFolders(root, 0755));
-  const Clone clone{root, repoSlug(users.empty() ? url : repoLastSegment(url)), url, wayTo(context, url), follows};
+  Clone clone{root.lexically_normal(), name, url, wayTo(context, url), follows};
   return upToDate(context.within(limit_), isCheckoutBusy_, clone, branch);
 }
 

@@ -16,16 +16,21 @@ class Repositories {
 
   Room room();
 
-  // Returns the clone's folder, with `branch` checked out unless that is empty. `follows` is that of Clone. It lies in
-  // `users`, a folder of the user's choice, or else in the bridge's own.
+  // Returns the clone's folder, with `branch` checked out unless that is empty. `follows` is that of Clone.
   Result<fs::path> cloneOrUpdateRepo(const Context& context, const std::string& url, const std::string& branch,
-                                     bool follows = false, const fs::path& users = {});
+                                     bool follows = false);
+
+  // The same in a folder of the user's choice.
+  Result<fs::path> cloneOrUpdateRepoInRoot(const Context& context, const std::string& url, const std::string& branch,
+                                           const fs::path& root);
 
  private:
   void handleCodeAgentClone(http::Request& request, http::ResponseWriter& reply);
   void handleCodeAgentBranches(http::Request& request, http::ResponseWriter& reply);
   void handleCodeAgentWorkspace(http::Request& request, http::ResponseWriter& reply);
 
+  Result<fs::path> cloneOrUpdateRepoAt(const Context& context, const std::string& url, const std::string& branch,
+                                       const fs::path& root, const std::string& name, bool follows);
   fs::path ownRoot() const { return bridge_.config()->dataFolder() / "repos"; }
 
   Bridge& bridge_;

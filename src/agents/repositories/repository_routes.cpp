@@ -113,7 +113,8 @@ void Repositories::handleCodeAgentClone(http::Request& request, http::ResponseWr
   auto wanted = readCloneRequest(request, reply);
   if (!wanted) return;
   const auto& [url, branch, root] = *wanted;
-  auto folder = cloneOrUpdateRepo(request.context, url, branch, false, root);
+  auto folder = root.empty() ? cloneOrUpdateRepo(request.context, url, branch)
+                             : cloneOrUpdateRepoInRoot(request.context, url, branch, root);
   if (folder) return http::writeJSON(reply, 200, json::object("path", folder->string()));
   http::writeJSON(reply, 200, json::object("path", "", "error", sanitizeCodeAgentGitDiagnostic(folder.error().text())));
 }

@@ -43,12 +43,12 @@ std::string imageOf(const Config& config) {
 }  // namespace
 
 // A run's agent in a container of its own, which sees the run's worktree and nothing else of this machine.
-class SandboxDriver::Session {
+class SandboxDriver::SandboxSession {
  public:
-  Session(const SandboxDriver& driver, const TurnTask& task) : driver_(driver), task_(task) {}
-  ~Session() { (void)end(); }
+  SandboxSession(const SandboxDriver& driver, const TurnTask& task) : driver_(driver), task_(task) {}
+  ~SandboxSession() { (void)end(); }
 
-  Result<> begin(const Context& context) {
+  Result<> start(const Context& context) {
     task_.output("Starting the sandbox container...\n");
     const auto engine = TRY(driver_.findEngine(context));
     TRY(engine.ensureImage(context, [&](std::string_view line) { task_.output(fmt::format("[image] {}\n", line)); }));
@@ -162,8 +162,8 @@ SandboxDriver::SandboxDriver(Launcher& launcher, ModelGateway& gateway, models::
       state_(bridge_.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
 
 Result<> SandboxDriver::run(const Context& context, const TurnTask& task) {
-  Session session(*this, task);
-  if (auto begun = session.begin(context); !begun) return fail(notBegun, "{}", begun.error().text());
+  SandboxSession session(*this, task);
+  if (auto begun = session.start(context); !begun) return fail(notBegun, "{}", begun.error().text());
   task.output(fmt::format("Running {} in the sandbox...\n\n", task.run.cli));
   auto callUntilDone = [&]() -> Result<> {
     auto work = [&](const Context& working, SandboxIteration& iteration) {

@@ -33,7 +33,7 @@ class SandboxDriver : public AgentDriver {
   State state(const Context& context);
 
  private:
-  class Session;
+  class SandboxSession;
 
   void answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
   void handlePreflight(http::Request& request, http::ResponseWriter& reply);

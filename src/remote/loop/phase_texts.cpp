@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::size_t roomForDiff = 50'000;
 
-std::string resultLine(std::string_view what, const std::optional<agents::CommandOutcome>& result) {
+std::string resultLine(std::string_view what, const std::optional<agents::BuildCheckResult>& result) {
   if (!result) return {};
   return fmt::format("- {} `{}`: {}\n", what, result->command, result->passed ? "passed" : "failed");
 }

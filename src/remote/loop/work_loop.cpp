@@ -56,7 +56,7 @@ void WorkLoop::tick(const Context& context) {
   const auto account = accountOf(*bridge_.config());
   auto isOn = [&] { return localLoopEnabled(*bridge_.config(), account); };
   bool isToWait = account == waiting_ && Clock::now() < notBefore_;
-  if (!isOn() || !bridge_.config()->signedIn() || isToWait) return;
+  if (!isOn() || !localLoopReady() || isToWait) return;
   const LocalLoopClient service(bridge_, account);
   const auto claiming = context.within(claimTime);
   auto claimed = service.claim(claiming, engine_.localLoopEngines(claiming));
@@ -112,7 +112,7 @@ void WorkLoop::handleLocalLoopEnabled(http::Request& request, http::ResponseWrit
   });
   if (!saved) return http::writeError(reply, 500, "save config: " + saved.error().text());
   bridge_.logf("local loop enabled set to {}", wanted->enabled);
-  if (wanted->enabled) (void)wake_.offer({});
+  if (wanted->enabled) wakeUp();
   tellEnabled(request, reply);
 }
 

@@ -20,7 +20,7 @@ class WorkLoop {
   Room room();
 
   // The service is asked for phases of the new account at once. A running one goes on for the account before.
-  void accountChanged() { (void)wake_.offer({}); }
+  void accountChanged() { wakeUp(); }
 
  private:
   void runLocalLoop(const Context& context);
@@ -29,6 +29,8 @@ class WorkLoop {
   void giveBack(const Context& context, const LocalLoopClient& service, std::uint64_t run);
   template <class Work>
   bool accept(Work& work, const Account& account);
+  bool localLoopReady() const { return bridge_.config()->signedIn(); }
+  void wakeUp() { (void)wake_.offer({}); }
   void tellEnabled(http::Request& request, http::ResponseWriter& reply);
   void handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply);
 

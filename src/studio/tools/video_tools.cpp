@@ -42,17 +42,21 @@ ToolSource VideoTools::tools() {
                       const json::Raw& arguments) -> std::optional<Result<json::Raw>> {
     auto tool = std::find_if(tools_.begin(), tools_.end(), [&](auto& each) { return each.name == name; });
     if (tool == tools_.end()) return {};
-    const auto& [bridge, project] = std::tie(session_.bridge, session_.projectID);
-    if (project == 0) return fail("video tools are only available inside a Video Studio session");
-    auto start = Clock::now();
-    bridge.diagf("video_tool_start project={} tool={}", project, text::quote(name));
-    auto result = tool->run(context, arguments);
-    auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-    bridge.diagf("video_tool_finish project={} tool={} result={} elapsed_ms={}", project, text::quote(name),
-                 result ? "\"success\"" : "\"error\"", elapsed);
-    return result;
+    return invokeVideoTool(*tool, context, arguments);
   };
   return source;
+}
+
+Result<json::Raw> VideoTools::invokeVideoTool(const Tool& tool, const Context& context, const json::Raw& arguments) {
+  const auto& [bridge, project] = std::tie(session_.bridge, session_.projectID);
+  if (project == 0) return fail("video tools are only available inside a Video Studio session");
+  auto start = Clock::now();
+  bridge.diagf("video_tool_start project={} tool={}", project, text::quote(tool.name));
+  auto result = tool.run(context, arguments);
+  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  bridge.diagf("video_tool_finish project={} tool={} result={} elapsed_ms={}", project, text::quote(tool.name),
+               result ? "\"success\"" : "\"error\"", elapsed);
+  return result;
 }
 
 }  // namespace pelora::studio

@@ -33,6 +33,8 @@ class VideoTools {
   ToolSource tools();
 
  private:
+  Result<json::Raw> invokeVideoTool(const Tool& tool, const Context& context, const json::Raw& arguments);
+
   VideoSession session_;
   const std::vector<Tool> tools_;
 };

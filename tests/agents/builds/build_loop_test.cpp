@@ -19,8 +19,8 @@ class PlayedBuild : public AutoBuildDeps {
   MOCK_METHOD(void, beginIteration, (const BuildReport& soFar), (override));
   MOCK_METHOD(Result<>, runAgent, (const std::string& task), (override));
   MOCK_METHOD(Result<Snapshot>, snapshot, (), (override));
-  MOCK_METHOD(std::optional<CommandOutcome>, prepare, (), (override));
-  MOCK_METHOD(CommandOutcome, runCmd, (const std::string& command), (override));
+  MOCK_METHOD(std::optional<BuildCheckResult>, prepare, (), (override));
+  MOCK_METHOD(BuildCheckResult, runCmd, (const std::string& command), (override));
   MOCK_METHOD(Judgement, judge, (std::string_view diff, std::string_view verification), (override));
   MOCK_METHOD(ReviewResult, review, (std::string_view diff), (override));
   MOCK_METHOD(std::vector<CheckSkillOutcome>, checks, (std::string_view diff, std::string_view verification),
@@ -47,7 +47,7 @@ class BuildLoopTest : public testing::Test {
     });
     ON_CALL(build, snapshot).WillByDefault([this] { return Result<Snapshot>({lastCommit(), "diff"}); });
     ON_CALL(build, runCmd).WillByDefault([this](const std::string& command) {
-      return CommandOutcome{command, command + " says", command == "make" || testsPass};
+      return BuildCheckResult{command, command + " says", command == "make" || testsPass};
     });
     ON_CALL(build, judge).WillByDefault([this](auto&&...) { return judgement(); });
     ON_CALL(build, review).WillByDefault(Return(ReviewResult{.verdict = "pass"}));
@@ -119,7 +119,7 @@ TEST_F(BuildLoopTest, EndsWhenTheAgentHasNothingLeftToDo) {
   });
   ON_CALL(build, runCmd).WillByDefault([&](const std::string& command) {
     ++commits;  // it writes a report
-    return CommandOutcome{.command = command, .passed = true};
+    return BuildCheckResult{.command = command, .passed = true};
   });
   EXPECT_EQ(run().iterations, 3);
 
@@ -175,7 +175,7 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
   } const cases[] = {
       {"before it begins", [&] { context.cancel(); }, false},
       {"agent", [&] { ON_CALL(build, runAgent).WillByDefault(endWith(Result<>())); }, false},
-      {"commands", [&] { ON_CALL(build, runCmd).WillByDefault(endWith(CommandOutcome{.passed = true})); }, false},
+      {"commands", [&] { ON_CALL(build, runCmd).WillByDefault(endWith(BuildCheckResult{.passed = true})); }, false},
       {"judge",
        [&] {
          const Judgement nobody{.results = {{"c1", "it works", "unmet", "nobody"}}, .failure = "nobody"};
@@ -222,10 +222,10 @@ TEST_F(BuildLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
 TEST_F(BuildLoopTest, TheAgentHearsOfBothCommands) {
   unmetRounds = 9;
   ON_CALL(build, runCmd).WillByDefault([](const std::string& command) {
-    if (command == "make") return CommandOutcome{command, "code.c:3: error: no such name\n", false};
+    if (command == "make") return BuildCheckResult{command, "code.c:3: error: no such name\n", false};
     std::string output;
     for (int i = 0; i < 200; ++i) output += fmt::format("test {} ok\n", i);
-    return CommandOutcome{command, output, true};
+    return BuildCheckResult{command, output, true};
   });
   run();
   auto shown = tasks.at(1).substr(tasks.at(1).find("BUILD COMMAND"));
