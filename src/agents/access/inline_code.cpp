@@ -47,7 +47,7 @@ InlineCode readAwk(const std::string& code) {
 }  // namespace
 
 InlineCode readInlineCode(std::string_view program, Words words, std::string_view line) {
-  static const RE2 startsPrograms(R"((?s)\bsystem2?(?:\s*(?:[(;]|$)|\s+["'])|^julia\s.*\brun\(|)"
+  static const RE2 startsPrograms(R"((?s)\b(?:system2?|shell)(?:\s*(?:[(;]|$)|\s+["'])|^julia\s.*\brun\(|)"
                                   R"(\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                               R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
@@ -55,6 +55,7 @@ InlineCode readInlineCode(std::string_view program, Words words, std::string_vie
       R"re((?i)(?:write\.?|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)\w*\(|)re"
       R"re(\b(?:rm|mv|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|\bset out|)re"
       R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
+  static const RE2 asCommand(R"((\bdelete) ([/~.][^\s;,]*))");  // as Octave takes it
   static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
   static const RE2 name(R"re(["'`](~|[^"'`\s]{2,}|(?:/|~|\.\.)[^"'`\n]+)["'`])re");
   if (program.ends_with("awk")) return readAwk(textOf(words));
@@ -62,6 +63,7 @@ InlineCode readInlineCode(std::string_view program, Words words, std::string_vie
   if (!given) return {};
   if (given->empty()) return {.startsPrograms = true};
   auto code = withoutWrittenText(*given);
+  RE2::GlobalReplace(&code, asCommand, R"(\1("\2"))");
   InlineCode read{.startsPrograms = RE2::PartialMatch(code, startsPrograms),
                   .reachesOut = RE2::PartialMatch(code, reachesOut) && !namesOnlyThisComputer(code),
                   .changesFiles = RE2::PartialMatch(code, changesFiles),

@@ -202,7 +202,7 @@ Effect effectOf(const std::string& command) {
       "unix2dos dos2unix",
       " ");
   static const RE2 reads(R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum|)"
-                         R"((?:svn|hg) (?:annotate|blame|cat|diff|info|log|status))(?: .*)?)");
+                         R"((?:svn|hg|docker|podman)(?: compose)? (?:annotate|blame|cat|diff|images|info|logs?|ps|status))(?: .*)?)");
   static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
                            R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--o).*|)"
                            R"((?:uniq|xxd) (?:-\S+ (?:\d+ )?)*[^\s\d-]\S* .*|)"

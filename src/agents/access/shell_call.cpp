@@ -48,6 +48,16 @@ bool mayHoldWork(std::string place) {
   return isThere;
 }
 
+// What stands behind a program and its own options.
+Words behindOptions(Words words, const RE2& beforeValue) {
+  for (words = words.subspan(1); !words.empty() && isOption(words[0]) && words[0].text != "--version";) {
+    words = words.subspan(std::min<std::size_t>(RE2::FullMatch(words[0].text, beforeValue) ? 2 : 1, words.size()));
+  }
+  return words;
+}
+
+bool isSource(std::string_view program) { return program == "source" || program == "."; }
+
 // Goes through a line as a shell would: from command to command, with folders and variables as they are by then.
 class LineReader {
  public:
@@ -81,7 +91,7 @@ class LineReader {
 
   // What such a program does.
   Effect addStep(std::string_view program, Words arguments);
-  bool runsOwn(const std::string& program, Words words) const;
+  void judgeScript(const std::string& program, Words words);
   std::string signatureOf(std::string_view program, Words arguments) const;
   std::string kindOfFile(const ShellWord& word) const;
   void judge(std::string_view program, Words words, Effect effect);
@@ -140,20 +150,21 @@ void LineReader::readLine(std::string_view line) {
 
 void LineReader::run(Words words) {
   constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",   "nohup",
-                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run"};
+                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run", "srun"};
   static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
   static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
-  static const RE2 beforeCommand("-c|--command");
+  static const RE2 beforeCommand("-c|--command"), shortOption("-\\w");
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  auto inner = text::isOneOf(program, wrappers) ? from(words.subspan(1), command) : Words();
+  auto rest = program == "srun" ? behindOptions(words, shortOption) : words.subspan(1);  // "srun -p gpu make"
+  auto inner = text::isOneOf(program, wrappers) ? from(rest, command) : Words();
   if (program == "nix" && RE2::FullMatch(textOf(words), ownShell)) inner = from(from(words, beforeCommand), command);
   if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
-  if (isShell(program)) return runShell(program, words);
+  if (isShell(program) || isSource(program)) return runShell(program, words);
   if (program == "eval" || program == "trap") return runLine(words.subspan(1));
   runProgram(program, words);
 }
@@ -171,40 +182,35 @@ void LineReader::runWrapped(Words words, Words wrapper) {
 }
 
 void LineReader::runShell(const std::string& program, Words words) {
-  static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*");
+  static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*"), noRun("-n");
   auto code = from(words, beforeCode), file = from(words.subspan(1), script);
   if (code.size() > 1) {
     shells_.back().variables.erase("@");
     for (const auto& argument : code.subspan(2)) assign({"@=" + argument.text});
     return runLine(code.subspan(1, 1));
   }
-  if (!file.empty() && !file.front().text.starts_with("/dev/")) return runProgram(program, words);
-  call.isClear = false;  // it reads what to do
+  bool isHere = !file.empty() && !file.front().text.starts_with("/dev/");
+  if (!isHere) return void(call.isClear = false);  // it reads what to do
+  runProgram(has(words, noRun) ? "cat" : program, words);
 }
 
 void LineReader::runGit(Words words) {
   static const RE2 beforeValue("-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source)");
   static const RE2 alias(R"((?is)alias\..*)");
   if (has(words, alias)) call.isClear = false;
-  auto rest = words;  // without the options in front of git's own command
-  while (rest.size() > 1 && isOption(rest[1]) && rest[1].text != "--version") {
-    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest[1].text, beforeValue) ? 2 : 1, rest.size() - 1));
-  }
-  if (rest.size() > 1 && !rest[1].isFixed) call.isClear = false;
-  auto effect = addStep("git", rest.subspan(1));
-  if (rest.size() == 1) return;
-  const auto& command = rest[1].text;
+  auto rest = behindOptions(words, beforeValue);
+  if (!rest.empty() && !rest[0].isFixed) call.isClear = false;
+  auto effect = addStep("git", rest);
+  if (rest.empty()) return;
+  const auto& command = rest[0].text;
   if (command.starts_with("credential")) call.touchesSecrets = true;
-  command == "grep" ? judge(command, rest.subspan(1), effect) : judge("git", words, effect);
+  command == "grep" ? judge(command, rest, effect) : judge("git", words, effect);
   if (text::isOneOf(command, {"rebase", "submodule", "bisect"})) runFromOptions(rest, inWorktree);
 }
 
 void LineReader::runProgram(const std::string& program, Words words) {
-  static const RE2 pipe("/dev/.*");
-  if ((program == "source" || program == ".") && has(words, pipe)) call.isClear = false;
   auto effect = addStep(program, words.subspan(1));
-  auto& tool = call.steps.back().tool;
-  if (tool == BuildTool::none && runsOwn(program, words)) tool = BuildTool::other;
+  judgeScript(program, words);
   judge(program, words, effect);
   if (isInterpreter(program)) judgeCode(program, words);
   changeFolder(program, words);
@@ -262,18 +268,23 @@ Effect LineReader::addStep(std::string_view program, Words arguments) {
   bool isKnown = !isUnknown || isArgument_ || isGit;
   bool hasInput = (isPiped_ && isUnknown) || isArgument_ || readsInput_ || line_.find('<') != line_.npos;
   auto signature = hasInput ? "" : isKnown ? text : signatureOf(program, arguments);
-  bool isReadOnly = effect == Effect::reads && program != "source" && program != ".";
+  bool isReadOnly = effect == Effect::reads && !isSource(program);
   call.steps.push_back({std::move(text), isKnown, isReadOnly, buildToolOf(program), std::move(signature)});
   return effect;
 }
 
-// Whether the project brings what runs, as "./check.sh", "bash check.sh" or "build/tests": it may do what "make" may.
-bool LineReader::runsOwn(const std::string& program, Words words) const {
+// What the project brings, as "./check.sh", "bash check.sh" or "build/tests", may do what "make" may. Its name may tell
+// that others notice it.
+void LineReader::judgeScript(const std::string& program, Words words) {
   static const RE2 place(".*/.*"), script("[^-].*[./].*");
-  bool readsScript = isShell(program) || program == "source" || program == ".";
-  auto file = readsScript ? from(words.subspan(1), script) : from(words.first(1), place);
-  if (file.empty() || !file[0].isFixed || leadsOutside(file[0])) return false;
-  return !soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string());
+  auto file = isShell(program) || isSource(program) ? from(words.subspan(1), script) : from(words.first(1), place);
+  if (file.empty()) return;
+  auto& step = call.steps.back();
+  if (soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string())) {
+    step.isKnown = false;
+  } else if (step.tool == BuildTool::none && file[0].isFixed && !leadsOutside(file[0])) {
+    step.tool = BuildTool::other;
+  }
 }
 
 // The command without what may differ in similar ones: numbers, the names of the files that it works on, and what
