@@ -373,9 +373,6 @@ void LineReader::judgeCode(std::string_view program, Words words) {
   auto code = readInlineCode(program, words, isTooMuch(line_.size()) ? "" : line_);
   if (code.startsPrograms) call.isClear = false;
   if (code.reachesOut) call.network = true;
-  if (code.usesHome) call.touchesOutside = true;
-  if (code.usesHome && code.changesFiles) noteChange(OutsideChange::write);
-  for (const auto& file : code.writesTo) noteChange(OutsideChange::write, {file});
   std::error_code none;
   for (const auto& name : code.names) {
     if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
