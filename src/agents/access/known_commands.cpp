@@ -30,23 +30,14 @@ bool searchesFor(std::string_view program) {
   return text::isOneOf(program, searches);
 }
 
-// "ffmpeg" reads the files behind some options. All others it writes.
-std::vector<ShellWord> withoutInputs(Words words) {
-  static const RE2 beforeInput("-(?:i|vf|af|lavfi|filter.*)");
-  std::vector<ShellWord> rest;
-  for (std::size_t i = 0; i < words.size(); ++i) {
-    RE2::FullMatch(words[i].text, beforeInput) ? void(++i) : rest.push_back(words[i]);
-  }
-  return rest;
-}
-
 std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
   static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
       beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)"), condition(R"(-\w\w+|[!(])"),
-      setting("(?s)(?:--exclude|-D).*");
+      beforeInput("-(?:i|vf|af|lavfi|filter.*)()"), setting("(?s)(?:--exclude|-D).*");  // all else "ffmpeg" writes
   std::vector<ShellWord> places;
   bool isText = searchesFor(program);  // the first word is what is searched for
-  bool isGit = program == "git", hasText = isText || isGit || isInterpreter(program);
+  bool hasText = isText || isInterpreter(program);
+  const auto* before = program == "git" ? &beforeTextOfGit : program == "ffmpeg" ? &beforeInput : hasText ? &beforeText : nullptr;
   for (const auto& word : words.subspan(1)) {
     if (program == "find" && RE2::FullMatch(word.text, condition)) break;
     std::string value;
@@ -54,7 +45,7 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
     auto start = end != std::string::npos && word.text[end] == '=' ? end + 1 : 0;  // "--output=file", "of=file"
     if (isText && !isOption(word)) {
       isText = false;
-    } else if (hasText && RE2::FullMatch(word.text, isGit ? beforeTextOfGit : beforeText, &value)) {
+    } else if (before && RE2::FullMatch(word.text, *before, &value)) {
       isText = value.empty();
     } else if (!isOption(word) || (start > 0 && !RE2::FullMatch(word.text, setting))) {
       places.push_back({word.text.substr(start), word.isFixed});
@@ -177,7 +168,6 @@ bool hasCode(Words words) {
 Places placesOf(std::string_view program, Words words) {
   static const RE2 beforeTarget("-t|--target-directory.*");
   auto places = mayBePlaces(program, words);
-  if (program == "ffmpeg") return {std::move(places), mayBePlaces(program, withoutInputs(words))};
   bool isTargetLast = (program == "cp" || program == "ln") && !places.empty() && !has(words, beforeTarget);
   if (!isTargetLast) return {places, places};
   auto target = std::move(places.back());

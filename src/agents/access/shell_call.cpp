@@ -121,7 +121,6 @@ class LineReader {
   bool isArgument_ = false;  // what runs is another program's argument, and may be a mere word there
   bool isPiped_ = false;     // the command reads what the one before it writes
   std::string input_;        // the name that stands for those which it reads
-  bool readsInput_ = false;  // variables have values that the line doesn't tell
 };
 
 void LineReader::readLine(std::string_view line) {
@@ -216,7 +215,7 @@ void LineReader::runProgram(const std::string& program, Words words) {
   changeFolder(program, words);
   if (program == "read") {
     for (const auto& name : placesOf(program, words).read) assign({fmt::format("{}={}", name.text, input_)});
-    readsInput_ = true;
+    call.readsInput = true;
   }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { assign(word); });
   if (effect == Effect::unknown && words.front().isFixed) runFromArguments(words.subspan(1));
@@ -259,17 +258,20 @@ void LineReader::runFromArguments(Words words) {
 }
 
 Effect LineReader::addStep(std::string_view program, Words arguments) {
+  static const RE2 foundNames(R"((?s).*\{\}.*)");
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
   auto effect = effectOf(start);
   bool isUnknown = effect == Effect::unknown && !staysHere(expanded(start)), isGit = program == "git";
   if ((isUnknown || isGit) && changesForAll(start, arguments)) noteChange(OutsideChange::write);
   if (isUnknown && reachesOut(start, arguments)) call.network = true;
-  bool isKnown = !isUnknown || isArgument_ || isGit;
-  bool hasInput = (isPiped_ && isUnknown) || isArgument_ || readsInput_ || line_.find('<') != line_.npos;
-  auto signature = hasInput ? "" : isKnown ? text : signatureOf(program, arguments);
+  if (isArgument_ || (isUnknown && (isPiped_ || has(arguments, foundNames)))) call.readsInput = true;
   bool isReadOnly = effect == Effect::reads && !isSource(program);
-  call.steps.push_back({std::move(text), isKnown, isReadOnly, buildToolOf(program), std::move(signature)});
+  call.steps.push_back({.text = std::move(text),
+                        .isKnown = !isUnknown || isArgument_ || isGit,
+                        .isReadOnly = isReadOnly,
+                        .tool = buildToolOf(program),
+                        .signature = signatureOf(program, arguments)});
   return effect;
 }
 
@@ -290,9 +292,8 @@ void LineReader::judgeScript(const std::string& program, Words words) {
 // The command without what may differ in similar ones: numbers, the names of the files that it works on, and what
 // tests, builds and code on the command line get by options.
 std::string LineReader::signatureOf(std::string_view program, Words arguments) const {
-  static const RE2 foundNames(R"((?s).*\{\}.*)"), number(R"(\d+|-j\d+|--[^=]+=\d+)");
+  static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
-  if (has(arguments, foundNames)) return {};
   auto subject = std::find_if_not(arguments.begin(), arguments.end(), isOption);  // "12" of "kill -9 12", or a script
   bool isScript = isShell(program) || isInterpreter(program), isValue = false;
   bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));

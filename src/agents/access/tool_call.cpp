@@ -91,18 +91,21 @@ std::string commonPart(const PermissionSignals& signals) {
   };
   // A program that no rule knows may do something else altogether at its next call, and one of a project's in another
   // folder.
-  bool isKnown = evaluate(defaultRuleset(), PermissionPosture::automatic, signals).verdict == PermissionVerdict::allow;
-  bool isHarmless = isKnown && !signals.leavesSandbox;
-  auto isAlike = [&](const ShellStep& step) { return isHarmless && step.tool != BuildTool::other; };
+  bool isHarmless =
+      evaluate(defaultRuleset(), PermissionPosture::automatic, signals).verdict == PermissionVerdict::allow;
+  auto isAlike = [&](const ShellStep& step) {
+    return isHarmless && step.tool != BuildTool::other && (step.isKnown || !signals.leavesSandbox);
+  };
+  bool areAlike = std::ranges::all_of(shell.steps, isAlike);
+  if (!areAlike && (shell.readsInput || signals.command.find('<') != std::string::npos)) return {};
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
     if (step.isReadOnly) continue;
-    if (step.signature.empty() && !isAlike(step)) return {};
-    bool isNamed = isAlike(step) || (isKnown && step.isKnown && step.tool != BuildTool::other);
-    kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.signature);
+    kinds.push_back(isAlike(step) ? nameOf(step.text) : signals.network ? step.text : step.signature);
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
-  return (std::ranges::all_of(shell.steps, isAlike) ? "" : shell.surroundings) + text::join(kinds, "; ") + shell.output;
+  bool isSameAnywhere = areAlike && !signals.leavesSandbox;
+  return (isSameAnywhere ? "" : shell.surroundings) + text::join(kinds, "; ") + shell.output;
 }
 
 }  // namespace
