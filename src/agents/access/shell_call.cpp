@@ -63,7 +63,7 @@ class LineReader {
  public:
   LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
       : line_(line), worktree_(worktreeDir) {
-    shells_[0].variables["PWD"] = folder.empty() ? worktreeDir : folder;
+    shells_[0]["PWD"] = folder.empty() ? worktreeDir : folder;
   }
 
   void readLine(std::string_view line);
@@ -71,12 +71,9 @@ class LineReader {
   ShellCall call;
 
  private:
-  // What a shell knows. One within brackets begins with the same.
-  struct Shell {
-    // "-" is the folder to which "cd -" leads.
-    std::map<std::string, std::string> variables = {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}, {"-", "$OLDPWD"}};
-    std::string output = inWorktree;  // the name that stands for those which the last command has written
-  };
+  // The variables of a shell. One within brackets begins with the same. "-" is the folder to which "cd -" leads, and "|"
+  // the name that stands for those which the last command has written.
+  using Variables = std::map<std::string, std::string>;
 
   // Each kind of command, down to the programs that it runs in the end.
   void run(Words words);
@@ -116,7 +113,8 @@ class LineReader {
   bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
 
   const std::string_view line_, worktree_;
-  std::vector<Shell> shells_ = std::vector<Shell>(1);  // the innermost last
+  std::vector<Variables> shells_ = {  // the innermost last
+      {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}, {"-", "$OLDPWD"}, {"|", inWorktree}}};
   std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
   bool isArgument_ = false;  // what runs is another program's argument, and may be a mere word there
   bool isPiped_ = false;     // the command reads what the one before it writes
@@ -128,7 +126,7 @@ void LineReader::readLine(std::string_view line) {
   if (!commands || isTooMuch(100 * commands->size())) return void(call.isClear = false);
   auto outer = shells_.size();
   for (const auto& command : *commands) {
-    shells_.resize(outer + command.depth, Shell(shells_.back()));
+    shells_.resize(outer + command.depth, Variables(shells_.back()));
     for (const auto& file : command.writesTo) {
       noteChange(OutsideChange::write, file);
       if (!isDevice(file.text)) call.output += " > " + file.text;
@@ -138,12 +136,12 @@ void LineReader::readLine(std::string_view line) {
       if (leadsOutside(file)) call.touchesOutside = true;
     }
     isPiped_ = command.isPiped;
-    input_ = isPiped_ ? shells_.back().output : anywhere;
+    input_ = isPiped_ ? shells_.back()["|"] : anywhere;
     bool isProgram = !command.words.empty();  // which alone gets the variables in front of it
     for (const auto& variable : command.variables) isProgram ? noteVariable(variable) : assign(variable);
     if (isProgram) run(command.words);
   }
-  if (shells_.size() > outer) shells_[outer - 1].output = shells_[outer].output;
+  if (shells_.size() > outer) shells_[outer - 1]["|"] = shells_[outer]["|"];
   shells_.resize(outer);
 }
 
@@ -184,7 +182,7 @@ void LineReader::runShell(const std::string& program, Words words) {
   static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*"), noRun("-n");
   auto code = from(words, beforeCode), file = from(words.subspan(1), script);
   if (code.size() > 1) {
-    shells_.back().variables.erase("@");
+    shells_.back().erase("@");
     for (const auto& argument : code.subspan(2)) assign({"@=" + argument.text});
     return runLine(code.subspan(1, 1));
   }
@@ -219,7 +217,7 @@ void LineReader::runProgram(const std::string& program, Words words) {
   }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { assign(word); });
   if (effect == Effect::unknown && words.front().isFixed) runFromArguments(words.subspan(1));
-  if (program == "find" || program == "fd") runFromOptions(words, shells_.back().output);
+  if (program == "find" || program == "fd") runFromOptions(words, shells_.back()["|"]);
 }
 
 void LineReader::runLine(Words code) {
@@ -243,7 +241,7 @@ void LineReader::runOnNames(Words words, const std::string& names) {
   static const RE2 place(R"((?s).*\{\}.*)");
   std::vector<ShellWord> all(words.begin(), words.end());
   if (!has(all, place)) all.push_back({"{}", false});
-  shells_.back().variables["{}"] = names;
+  shells_.back()["{}"] = names;
   run(all);
 }
 
@@ -295,7 +293,7 @@ std::string LineReader::signatureOf(std::string_view program, Words arguments) c
   static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
   auto subject = std::find_if_not(arguments.begin(), arguments.end(), isOption);  // "12" of "kill -9 12", or a script
-  bool isScript = isShell(program) || isInterpreter(program), isValue = false;
+  bool isScript = isShell(program) || isSource(program) || isInterpreter(program), isValue = false;
   bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
   std::string signature(program);
   for (auto word = arguments.begin(); word != arguments.end(); ++word) {
@@ -329,7 +327,7 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
   auto [read, written] = placesNamed(program, words, effect);
   auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
   if (std::ranges::any_of(read, isOutside) || std::ranges::any_of(written, isOutside)) call.touchesOutside = true;
-  shells_.back().output = keys.empty() ? outputOf(program, read) : keys;
+  shells_.back()["|"] = keys.empty() ? outputOf(program, read) : keys;
 
   if (effect == Effect::reads) return;
   auto change = deletesMuch(program, words) ? OutsideChange::remove : OutsideChange::write;
@@ -399,7 +397,7 @@ void LineReader::changeFolder(std::string_view program, Words words) {
   static const RE2 back("popd|-");
   if (!text::isOneOf(program, {"cd", "pushd", "popd"})) return;
   auto places = placesOf(program, words).read;
-  auto& variables = shells_.back().variables;
+  auto& variables = shells_.back();
   auto next = has(words, back) ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
   if (next != variables["PWD"]) call.surroundings += "cd " + next + " ";
   variables["-"] = std::exchange(variables["PWD"], next);
@@ -418,7 +416,7 @@ void LineReader::assign(const ShellWord& variable) {
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
   auto given = expanded(variable.text.substr(end + 1));
-  auto& value = shells_.back().variables[variable.text.substr(0, end)];
+  auto& value = shells_.back()[variable.text.substr(0, end)];
   if (!value.empty() && (leadsOutside({value}) || looksSecret(value))) return;
   value = leadsOutside({given}) ? placeOf({given}) : given;
 }
@@ -439,15 +437,15 @@ std::string LineReader::outputOf(std::string_view program, const std::vector<She
 std::string LineReader::outputOf(const std::string& code) const {
   LineReader inner(line_, worktree_, {});
   inner.shells_ = {shells_.back()};
-  inner.shells_[0].output = anywhere;
+  inner.shells_[0]["|"] = anywhere;
   inner.readLine(code);
-  return inner.shells_[0].output;
+  return inner.shells_[0]["|"];
 }
 
 // With the values of its first variables and commands, as far as these are known.
 std::string LineReader::expanded(const std::string& text) const {
   static const RE2 given(R"re((?s)(.*?)(\$\(([^()]+)\)|`([^`]+)`|\$(\w+|[!@])|\$\{([\w@]+)[^{}]*\}|(\{\})))re");
-  const auto& variables = shells_.back().variables;
+  const auto& variables = shells_.back();
   std::string result, before, whole, code, quoted, name, inBraces, mark;
   re2::StringPiece rest(text);
   for (int parts = 0; parts < 20 && result.size() < 2000; ++parts) {
@@ -462,7 +460,7 @@ std::string LineReader::expanded(const std::string& text) const {
 
 std::string LineReader::placeOf(const ShellWord& word) const {
   auto place = expanded(word.text);
-  const auto& folder = shells_.back().variables.at("PWD");
+  const auto& folder = shells_.back().at("PWD");
   bool isAbsolute = place.find_first_of("/~$`") == 0;
   return isAbsolute || folder.empty() ? place : fmt::format("{}/{}", folder, place);
 }
