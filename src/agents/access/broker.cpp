@@ -188,8 +188,8 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   return decision;
 }
 
-// Those that the service has for the account, else this program's. While they can't be read, the last ones stay; without
-// any, nothing is allowed by itself.
+// Those that the service has for the account, else this program's. While they can't be read, the last ones stay;
+// without any, nothing is allowed by itself.
 PermissionRuleset Broker::rulesFor(const Account& account) {
   auto read = [&]() -> Result<PermissionRuleset> {
     auto body = TRY(wiki::permissionRulesetOf(bridge_.database(), bridge_.context(), account));

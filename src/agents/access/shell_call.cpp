@@ -71,8 +71,8 @@ class LineReader {
   ShellCall call;
 
  private:
-  // The variables of a shell. One within brackets begins with the same. "-" is the folder to which "cd -" leads, and "|"
-  // the name that stands for those which the last command has written.
+  // The variables of a shell. One within brackets begins with the same. "-" is the folder to which "cd -" leads, and
+  // "|" the name that stands for those which the last command has written.
   using Variables = std::map<std::string, std::string>;
 
   // Each kind of command, down to the programs that it runs in the end.
@@ -146,8 +146,8 @@ void LineReader::readLine(std::string_view line) {
 }
 
 void LineReader::run(Words words) {
-  constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",   "nohup",
-                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run", "srun"};
+  constexpr std::string_view wrappers[] = {"env",    "xargs",  "timeout", "nice",     "nohup", "exec",
+                                           "stdbuf", "setsid", "mpirun",  "xvfb-run", "srun"};
   static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
   static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
   static const RE2 beforeCommand("-c|--command"), shortOption("-\\w");
@@ -322,7 +322,7 @@ std::string LineReader::kindOfFile(const ShellWord& word) const {
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Effect effect) {
   auto keys = keysNamed(program, words, effect);
-  if (!keys.empty() && readOf(program, words) != Reading::names) call.touchesSecrets = true;
+  if (!keys.empty() && readOf(program) != Reading::names) call.touchesSecrets = true;
 
   auto [read, written] = placesNamed(program, words, effect);
   auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
@@ -341,9 +341,9 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
 // The first place with keys or sign-ins that a program names, if any.
 std::string LineReader::keysNamed(std::string_view program, Words words, Effect effect) const {
   auto places = program == "find" ? soughtByFind(words) : placesOf(program, words).read;
-  bool isWhole = readOf(program, words) == Reading::allBelow;
+  bool isWhole = readOf(program) == Reading::allBelow;
   auto isKey = [&](const ShellWord& place) {
-    bool isWord = effect == Effect::unknown && place.text.find_first_of("./$") == std::string::npos;
+    bool isWord = effect == Effect::unknown && place.text.find_first_of("./${") == std::string::npos;
     return !isWord && isSecret(place, isWhole);  // "npm test secrets"
   };
   auto key = std::ranges::find_if(places, isKey);
@@ -373,8 +373,9 @@ void LineReader::judgeCode(std::string_view program, Words words) {
   if (code.startsPrograms) call.isClear = false;
   if (code.reachesOut) call.network = true;
   std::error_code none;
-  for (const auto& name : code.names) {
-    if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
+  for (const auto& text : code.names) {
+    auto name = expanded(text);
+    if (text.find_first_of("./{") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
     // A text may be an address, "/home", or what another file is to import, "../a".
     bool isPlace = name.starts_with("..") ? fs::exists(placeOf({name}), none) : name.rfind('/') != 0;
     if (!isPlace || !namesPlace(name) || !leadsOutside({name})) continue;
@@ -474,6 +475,7 @@ bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {
 // name.
 bool LineReader::isSecret(const ShellWord& place, bool isWhole) const {
   auto full = placeOf(place);
+  if (isWhole && full.ends_with("/*")) full.resize(full.size() - 2);
   bool isPattern = full.find('*') != std::string::npos;
   return looksForSecrets(leadsOutside(place) ? full : expanded(place.text)) ||
          ((isWhole || isPattern) && holdsSecrets(full));
