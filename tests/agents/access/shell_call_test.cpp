@@ -63,7 +63,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "pytest -x -k 'not slow'",
       "python3 -m pytest -q tests/",
       "python -m venv .venv && source .venv/bin/activate && pip install -r requirements.txt",
-      "pip install -e '.[dev]' || cat list | .venv/bin/pip install -r /dev/stdin",
+      "pip install dash pandas; pip install -e '.[dev]' || cat list | .venv/bin/pip install -r /dev/stdin",
       "python3 -c 'import json,sys; print(json.load(sys.stdin)[\"a\"])' < a.json",
       "ruff check . && black --check .",
       "eslint 'src/**/*.{ts,tsx}' --fix",
