@@ -180,7 +180,7 @@ void LineReader::runWrapped(Words words, Words wrapper) {
 
 void LineReader::runShell(const std::string& program, Words words) {
   static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*"), noRun("-n");
-  auto code = from(words, beforeCode), file = from(words.subspan(1), script);
+  auto code = isSource(program) ? Words() : from(words, beforeCode), file = from(words.subspan(1), script);
   if (code.size() > 1) {
     shells_.back().erase("@");
     for (const auto& argument : code.subspan(2)) assign({"@=" + argument.text});

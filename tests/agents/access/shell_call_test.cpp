@@ -86,7 +86,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "srun -p gpu -n 4 ./sim; srun --mem=4G make test",
       "python3 -c 'from app import main; main.run()'; python3 -c 'print(saved.get(\"/etc/hosts\"))'",
       "chmod +x check.sh && ./check.sh && bash -e scripts/lint.sh src && sh -n deploy/x.sh",
-      "source ~/.nvm/nvm.sh && npm test",
+      "source ~/.nvm/nvm.sh && npm test; . /opt/a/vars.sh -arch intel64",
       "./configure && make && build/tests/all --gtest_filter=Queue.Push; target/release/app --help",
       // Looking around
       "ls -la src | head -50",
