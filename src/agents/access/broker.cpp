@@ -12,6 +12,7 @@
 #include "http/origins.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
+#include "wiki/sync.h"
 
 namespace pelora::agents {
 
@@ -187,17 +188,31 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   return decision;
 }
 
+// Those that the service has for the account, else this program's. While they can't be read, the last ones stay;
+// without any, nothing is allowed by itself.
+PermissionRuleset Broker::rulesFor(const Account& account) {
+  auto read = [&]() -> Result<PermissionRuleset> {
+    auto body = TRY(wiki::permissionRulesetOf(bridge_.database(), bridge_.context(), account));
+    return text::isBlank(body) ? defaultRuleset() : parseRuleset(body);
+  };
+  auto rules = read();
+  if (!rules) bridge_.logf("permission ruleset: {}", rules.error().text());
+  std::lock_guard lock(mutex_);
+  if (rules) rules_[account] = std::move(*rules);
+  return rules_[account];
+}
+
 Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) {
-  const auto rules = rules_.get(accountFor(asker));
+  const auto rules = rulesFor(accountFor(asker));
   auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
-  auto ruling = evaluate(*rules, asker.posture, signals);
+  auto ruling = evaluate(rules, asker.posture, signals);
   if (signals.losesLetters) ruling = {.verdict = PermissionVerdict::deny, .reason = howToKeepLetters};
   auto line = signals.isIncomplete ? signals.command : withoutAgreed(signals.command, asker.agreedCommands);
   if (ruling.verdict == PermissionVerdict::ask && line != signals.command) {
     auto rest = input;
     rest["command"] = {json::encode(line)};
-    auto rulingOnRest = evaluate(*rules, asker.posture, deriveSignals(tool, rest, asker.worktreeDir, asker.folder));
+    auto rulingOnRest = evaluate(rules, asker.posture, deriveSignals(tool, rest, asker.worktreeDir, asker.folder));
     if (rulingOnRest.verdict == PermissionVerdict::allow) ruling = std::move(rulingOnRest);
   }
   // Chats have no worktree. Of some not even the folder is known: what they write may lie anywhere.

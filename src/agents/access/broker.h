@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -9,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "agents/access/ruleset_in_force.h"
+#include "agents/access/ruleset.h"
 #include "base/queue.h"
 #include "bridge/bridge.h"
 #include "bridge/room.h"
@@ -71,7 +72,7 @@ class Broker {
     Duration first = 25s, again = 600s;
   };
   explicit Broker(Bridge& bridge) : Broker(bridge, Waits()) {}
-  Broker(Bridge& bridge, Waits waits) : bridge_(bridge), rules_(bridge), waits_(waits) {}
+  Broker(Bridge& bridge, Waits waits) : bridge_(bridge), waits_(waits) {}
 
   // The asker of a run; none when the run doesn't exist or has ended.
   using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
@@ -117,6 +118,7 @@ class Broker {
   struct Pending;
 
   Account accountFor(const Asker& asker) const;
+  PermissionRuleset rulesFor(const Account& account);
   Judged judge(const Asker& asker, const std::string& tool, const ToolInput& input);
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
   void notifyService(const Context& answered, const Asker& asker, const Question& question,
@@ -125,11 +127,11 @@ class Broker {
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 
   Bridge& bridge_;
-  RulesetInForce rules_;
   const Waits waits_;
   mutable std::mutex mutex_;
   std::vector<std::shared_ptr<Pending>> pending_;  // oldest first
   std::set<Grant> allowlist_;
+  std::map<Account, PermissionRuleset> rules_;  // the last that could be read
 };
 
 }  // namespace pelora::agents

@@ -10,7 +10,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t mostControls = 16, longestControl = 96;
+constexpr std::size_t longestControl = 96;
 
 const AgentFacts* agentOf(std::string_view adapterID) {
   for (const auto& agent : allAgents()) {
@@ -37,8 +37,7 @@ bool controlsAllowed(const ExecutionTarget& target) {
     return (name == "serviceTier" && value == target.serviceTier) ||
            (name == "reasoningEffort" && value == target.reasoningEffort);
   };
-  return target.controls.size() <= mostControls &&
-         std::all_of(target.controls.begin(), target.controls.end(), isSelected);
+  return std::all_of(target.controls.begin(), target.controls.end(), isSelected);
 }
 
 bool credentialAllowed(const ExecutionTarget& target, const AgentFacts* agent) {

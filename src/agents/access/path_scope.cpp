@@ -97,7 +97,7 @@ bool looksForSecrets(std::string_view pattern) {
 
 bool holdsSecrets(std::string_view folder, std::string_view names) {
   auto home = product::homeFolder().string();
-  auto place = cleaned(folder.starts_with('~') ? home + std::string(folder.substr(1)) : std::string(folder));
+  auto place = cleaned(withHome(folder));
   auto wanted = namesIn(names);
   auto files = text::split(secretFiles, ",");
   return std::any_of(files.begin(), files.end(), [&](std::string_view file) {

@@ -48,12 +48,22 @@ bool mayHoldWork(std::string place) {
   return isThere;
 }
 
+// What stands behind a program and its own options.
+Words behindOptions(Words words, const RE2& beforeValue) {
+  for (words = words.subspan(1); !words.empty() && isOption(words[0]) && words[0].text != "--version";) {
+    words = words.subspan(std::min<std::size_t>(RE2::FullMatch(words[0].text, beforeValue) ? 2 : 1, words.size()));
+  }
+  return words;
+}
+
+bool isSource(std::string_view program) { return program == "source" || program == "."; }
+
 // Goes through a line as a shell would: from command to command, with folders and variables as they are by then.
 class LineReader {
  public:
   LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
       : line_(line), worktree_(worktreeDir) {
-    shells_[0].variables["PWD"] = folder.empty() ? worktreeDir : folder;
+    shells_[0]["PWD"] = folder.empty() ? worktreeDir : folder;
   }
 
   void readLine(std::string_view line);
@@ -61,12 +71,9 @@ class LineReader {
   ShellCall call;
 
  private:
-  // What a shell knows. One within brackets begins with the same.
-  struct Shell {
-    // "-" is the folder to which "cd -" leads.
-    std::map<std::string, std::string> variables = {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}, {"-", "$OLDPWD"}};
-    std::string output = inWorktree;  // the name that stands for those which the last command has written
-  };
+  // The variables of a shell. One within brackets begins with the same. "-" is the folder to which "cd -" leads, and
+  // "|" the name that stands for those which the last command has written.
+  using Variables = std::map<std::string, std::string>;
 
   // Each kind of command, down to the programs that it runs in the end.
   void run(Words words);
@@ -81,7 +88,7 @@ class LineReader {
 
   // What such a program does.
   Effect addStep(std::string_view program, Words arguments);
-  bool runsOwn(const std::string& program, Words words) const;
+  void judgeScript(const std::string& program, Words words);
   std::string signatureOf(std::string_view program, Words arguments) const;
   std::string kindOfFile(const ShellWord& word) const;
   void judge(std::string_view program, Words words, Effect effect);
@@ -106,12 +113,12 @@ class LineReader {
   bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
 
   const std::string_view line_, worktree_;
-  std::vector<Shell> shells_ = std::vector<Shell>(1);  // the innermost last
+  std::vector<Variables> shells_ = {  // the innermost last
+      {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}, {"-", "$OLDPWD"}, {"|", inWorktree}}};
   std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
   bool isArgument_ = false;  // what runs is another program's argument, and may be a mere word there
   bool isPiped_ = false;     // the command reads what the one before it writes
   std::string input_;        // the name that stands for those which it reads
-  bool readsInput_ = false;  // variables have values that the line doesn't tell
 };
 
 void LineReader::readLine(std::string_view line) {
@@ -119,7 +126,7 @@ void LineReader::readLine(std::string_view line) {
   if (!commands || isTooMuch(100 * commands->size())) return void(call.isClear = false);
   auto outer = shells_.size();
   for (const auto& command : *commands) {
-    shells_.resize(outer + command.depth, Shell(shells_.back()));
+    shells_.resize(outer + command.depth, Variables(shells_.back()));
     for (const auto& file : command.writesTo) {
       noteChange(OutsideChange::write, file);
       if (!isDevice(file.text)) call.output += " > " + file.text;
@@ -129,31 +136,32 @@ void LineReader::readLine(std::string_view line) {
       if (leadsOutside(file)) call.touchesOutside = true;
     }
     isPiped_ = command.isPiped;
-    input_ = isPiped_ ? shells_.back().output : anywhere;
+    input_ = isPiped_ ? shells_.back()["|"] : anywhere;
     bool isProgram = !command.words.empty();  // which alone gets the variables in front of it
     for (const auto& variable : command.variables) isProgram ? noteVariable(variable) : assign(variable);
     if (isProgram) run(command.words);
   }
-  if (shells_.size() > outer) shells_[outer - 1].output = shells_[outer].output;
+  if (shells_.size() > outer) shells_[outer - 1]["|"] = shells_[outer]["|"];
   shells_.resize(outer);
 }
 
 void LineReader::run(Words words) {
-  constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",   "nohup",
-                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run"};
+  constexpr std::string_view wrappers[] = {"env",    "xargs",  "timeout", "nice",     "nohup", "exec",
+                                           "stdbuf", "setsid", "mpirun",  "xvfb-run", "srun"};
   static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
   static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
-  static const RE2 beforeCommand("-c|--command");
+  static const RE2 beforeCommand("-c|--command"), shortOption("-\\w");
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  auto inner = text::isOneOf(program, wrappers) ? from(words.subspan(1), command) : Words();
+  auto rest = program == "srun" ? behindOptions(words, shortOption) : words.subspan(1);  // "srun -p gpu make"
+  auto inner = text::isOneOf(program, wrappers) ? from(rest, command) : Words();
   if (program == "nix" && RE2::FullMatch(textOf(words), ownShell)) inner = from(from(words, beforeCommand), command);
   if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
-  if (isShell(program)) return runShell(program, words);
+  if (isShell(program) || isSource(program)) return runShell(program, words);
   if (program == "eval" || program == "trap") return runLine(words.subspan(1));
   runProgram(program, words);
 }
@@ -171,50 +179,45 @@ void LineReader::runWrapped(Words words, Words wrapper) {
 }
 
 void LineReader::runShell(const std::string& program, Words words) {
-  static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*");
-  auto code = from(words, beforeCode), file = from(words.subspan(1), script);
+  static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*"), noRun("-n");
+  auto code = isSource(program) ? Words() : from(words, beforeCode), file = from(words.subspan(1), script);
   if (code.size() > 1) {
-    shells_.back().variables.erase("@");
+    shells_.back().erase("@");
     for (const auto& argument : code.subspan(2)) assign({"@=" + argument.text});
     return runLine(code.subspan(1, 1));
   }
-  if (!file.empty() && !file.front().text.starts_with("/dev/")) return runProgram(program, words);
-  call.isClear = false;  // it reads what to do
+  bool isHere = !file.empty() && !file.front().text.starts_with("/dev/");
+  if (!isHere) return void(call.isClear = false);  // it reads what to do
+  runProgram(has(words, noRun) ? "cat" : program, words);
 }
 
 void LineReader::runGit(Words words) {
   static const RE2 beforeValue("-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source)");
   static const RE2 alias(R"((?is)alias\..*)");
   if (has(words, alias)) call.isClear = false;
-  auto rest = words;  // without the options in front of git's own command
-  while (rest.size() > 1 && isOption(rest[1]) && rest[1].text != "--version") {
-    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest[1].text, beforeValue) ? 2 : 1, rest.size() - 1));
-  }
-  if (rest.size() > 1 && !rest[1].isFixed) call.isClear = false;
-  auto effect = addStep("git", rest.subspan(1));
-  if (rest.size() == 1) return;
-  const auto& command = rest[1].text;
+  auto rest = behindOptions(words, beforeValue);
+  if (!rest.empty() && !rest[0].isFixed) call.isClear = false;
+  auto effect = addStep("git", rest);
+  if (rest.empty()) return;
+  const auto& command = rest[0].text;
   if (command.starts_with("credential")) call.touchesSecrets = true;
-  command == "grep" ? judge(command, rest.subspan(1), effect) : judge("git", words, effect);
+  command == "grep" ? judge(command, rest, effect) : judge("git", words, effect);
   if (text::isOneOf(command, {"rebase", "submodule", "bisect"})) runFromOptions(rest, inWorktree);
 }
 
 void LineReader::runProgram(const std::string& program, Words words) {
-  static const RE2 pipe("/dev/.*");
-  if ((program == "source" || program == ".") && has(words, pipe)) call.isClear = false;
   auto effect = addStep(program, words.subspan(1));
-  auto& tool = call.steps.back().tool;
-  if (tool == BuildTool::none && runsOwn(program, words)) tool = BuildTool::other;
+  judgeScript(program, words);
   judge(program, words, effect);
   if (isInterpreter(program)) judgeCode(program, words);
   changeFolder(program, words);
   if (program == "read") {
     for (const auto& name : placesOf(program, words).read) assign({fmt::format("{}={}", name.text, input_)});
-    readsInput_ = true;
+    call.readsInput = true;
   }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { assign(word); });
   if (effect == Effect::unknown && words.front().isFixed) runFromArguments(words.subspan(1));
-  if (program == "find" || program == "fd") runFromOptions(words, shells_.back().output);
+  if (program == "find" || program == "fd") runFromOptions(words, shells_.back()["|"]);
 }
 
 void LineReader::runLine(Words code) {
@@ -238,7 +241,7 @@ void LineReader::runOnNames(Words words, const std::string& names) {
   static const RE2 place(R"((?s).*\{\}.*)");
   std::vector<ShellWord> all(words.begin(), words.end());
   if (!has(all, place)) all.push_back({"{}", false});
-  shells_.back().variables["{}"] = names;
+  shells_.back()["{}"] = names;
   run(all);
 }
 
@@ -253,37 +256,44 @@ void LineReader::runFromArguments(Words words) {
 }
 
 Effect LineReader::addStep(std::string_view program, Words arguments) {
+  static const RE2 foundNames(R"((?s).*\{\}.*)");
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
   auto effect = effectOf(start);
   bool isUnknown = effect == Effect::unknown && !staysHere(expanded(start)), isGit = program == "git";
   if ((isUnknown || isGit) && changesForAll(start, arguments)) noteChange(OutsideChange::write);
   if (isUnknown && reachesOut(start, arguments)) call.network = true;
-  bool isKnown = !isUnknown || isArgument_ || isGit;
-  bool hasInput = (isPiped_ && isUnknown) || isArgument_ || readsInput_ || line_.find('<') != line_.npos;
-  auto signature = hasInput ? "" : isKnown ? text : signatureOf(program, arguments);
-  bool isReadOnly = effect == Effect::reads && program != "source" && program != ".";
-  call.steps.push_back({std::move(text), isKnown, isReadOnly, buildToolOf(program), std::move(signature)});
+  if (isArgument_ || (isUnknown && (isPiped_ || has(arguments, foundNames)))) call.readsInput = true;
+  bool isReadOnly = effect == Effect::reads && !isSource(program);
+  call.steps.push_back({.text = std::move(text),
+                        .isKnown = !isUnknown || isArgument_ || isGit,
+                        .isReadOnly = isReadOnly,
+                        .tool = buildToolOf(program),
+                        .signature = signatureOf(program, arguments)});
   return effect;
 }
 
-// Whether the project brings what runs, as "./check.sh", "bash check.sh" or "build/tests": it may do what "make" may.
-bool LineReader::runsOwn(const std::string& program, Words words) const {
+// What the project brings, as "./check.sh", "bash check.sh" or "build/tests", may do what "make" may. Its name may tell
+// that others notice it.
+void LineReader::judgeScript(const std::string& program, Words words) {
   static const RE2 place(".*/.*"), script("[^-].*[./].*");
-  bool readsScript = isShell(program) || program == "source" || program == ".";
-  auto file = readsScript ? from(words.subspan(1), script) : from(words.first(1), place);
-  if (file.empty() || !file[0].isFixed || leadsOutside(file[0])) return false;
-  return !soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string());
+  auto file = isShell(program) || isSource(program) ? from(words.subspan(1), script) : from(words.first(1), place);
+  if (file.empty()) return;
+  auto& step = call.steps.back();
+  if (soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string())) {
+    step.isKnown = false;
+  } else if (step.tool == BuildTool::none && file[0].isFixed && !leadsOutside(file[0])) {
+    step.tool = BuildTool::other;
+  }
 }
 
 // The command without what may differ in similar ones: numbers, the names of the files that it works on, and what
 // tests, builds and code on the command line get by options.
 std::string LineReader::signatureOf(std::string_view program, Words arguments) const {
-  static const RE2 foundNames(R"((?s).*\{\}.*)"), number(R"(\d+|-j\d+|--[^=]+=\d+)");
+  static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
-  if (has(arguments, foundNames)) return {};
   auto subject = std::find_if_not(arguments.begin(), arguments.end(), isOption);  // "12" of "kill -9 12", or a script
-  bool isScript = isShell(program) || isInterpreter(program), isValue = false;
+  bool isScript = isShell(program) || isSource(program) || isInterpreter(program), isValue = false;
   bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
   std::string signature(program);
   for (auto word = arguments.begin(); word != arguments.end(); ++word) {
@@ -312,12 +322,12 @@ std::string LineReader::kindOfFile(const ShellWord& word) const {
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Effect effect) {
   auto keys = keysNamed(program, words, effect);
-  if (!keys.empty() && readOf(program, words) != Reading::names) call.touchesSecrets = true;
+  if (!keys.empty() && readOf(program) != Reading::names) call.touchesSecrets = true;
 
   auto [read, written] = placesNamed(program, words, effect);
   auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
   if (std::ranges::any_of(read, isOutside) || std::ranges::any_of(written, isOutside)) call.touchesOutside = true;
-  shells_.back().output = keys.empty() ? outputOf(program, read) : keys;
+  shells_.back()["|"] = keys.empty() ? outputOf(program, read) : keys;
 
   if (effect == Effect::reads) return;
   auto change = deletesMuch(program, words) ? OutsideChange::remove : OutsideChange::write;
@@ -331,9 +341,9 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
 // The first place with keys or sign-ins that a program names, if any.
 std::string LineReader::keysNamed(std::string_view program, Words words, Effect effect) const {
   auto places = program == "find" ? soughtByFind(words) : placesOf(program, words).read;
-  bool isWhole = readOf(program, words) == Reading::allBelow;
+  bool isWhole = readOf(program) == Reading::allBelow;
   auto isKey = [&](const ShellWord& place) {
-    bool isWord = effect == Effect::unknown && place.text.find_first_of("./$") == std::string::npos;
+    bool isWord = effect == Effect::unknown && place.text.find_first_of("./${") == std::string::npos;
     return !isWord && isSecret(place, isWhole);  // "npm test secrets"
   };
   auto key = std::ranges::find_if(places, isKey);
@@ -362,12 +372,10 @@ void LineReader::judgeCode(std::string_view program, Words words) {
   auto code = readInlineCode(program, words, isTooMuch(line_.size()) ? "" : line_);
   if (code.startsPrograms) call.isClear = false;
   if (code.reachesOut) call.network = true;
-  if (code.usesHome) call.touchesOutside = true;
-  if (code.usesHome && code.changesFiles) noteChange(OutsideChange::write);
-  for (const auto& file : code.writesTo) noteChange(OutsideChange::write, {file});
   std::error_code none;
-  for (const auto& name : code.names) {
-    if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
+  for (const auto& text : code.names) {
+    auto name = expanded(text);
+    if (text.find_first_of("./{") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
     // A text may be an address, "/home", or what another file is to import, "../a".
     bool isPlace = name.starts_with("..") ? fs::exists(placeOf({name}), none) : name.rfind('/') != 0;
     if (!isPlace || !namesPlace(name) || !leadsOutside({name})) continue;
@@ -390,7 +398,7 @@ void LineReader::changeFolder(std::string_view program, Words words) {
   static const RE2 back("popd|-");
   if (!text::isOneOf(program, {"cd", "pushd", "popd"})) return;
   auto places = placesOf(program, words).read;
-  auto& variables = shells_.back().variables;
+  auto& variables = shells_.back();
   auto next = has(words, back) ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
   if (next != variables["PWD"]) call.surroundings += "cd " + next + " ";
   variables["-"] = std::exchange(variables["PWD"], next);
@@ -409,7 +417,7 @@ void LineReader::assign(const ShellWord& variable) {
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
   auto given = expanded(variable.text.substr(end + 1));
-  auto& value = shells_.back().variables[variable.text.substr(0, end)];
+  auto& value = shells_.back()[variable.text.substr(0, end)];
   if (!value.empty() && (leadsOutside({value}) || looksSecret(value))) return;
   value = leadsOutside({given}) ? placeOf({given}) : given;
 }
@@ -430,15 +438,15 @@ std::string LineReader::outputOf(std::string_view program, const std::vector<She
 std::string LineReader::outputOf(const std::string& code) const {
   LineReader inner(line_, worktree_, {});
   inner.shells_ = {shells_.back()};
-  inner.shells_[0].output = anywhere;
+  inner.shells_[0]["|"] = anywhere;
   inner.readLine(code);
-  return inner.shells_[0].output;
+  return inner.shells_[0]["|"];
 }
 
 // With the values of its first variables and commands, as far as these are known.
 std::string LineReader::expanded(const std::string& text) const {
   static const RE2 given(R"re((?s)(.*?)(\$\(([^()]+)\)|`([^`]+)`|\$(\w+|[!@])|\$\{([\w@]+)[^{}]*\}|(\{\})))re");
-  const auto& variables = shells_.back().variables;
+  const auto& variables = shells_.back();
   std::string result, before, whole, code, quoted, name, inBraces, mark;
   re2::StringPiece rest(text);
   for (int parts = 0; parts < 20 && result.size() < 2000; ++parts) {
@@ -453,7 +461,7 @@ std::string LineReader::expanded(const std::string& text) const {
 
 std::string LineReader::placeOf(const ShellWord& word) const {
   auto place = expanded(word.text);
-  const auto& folder = shells_.back().variables.at("PWD");
+  const auto& folder = shells_.back().at("PWD");
   bool isAbsolute = place.find_first_of("/~$`") == 0;
   return isAbsolute || folder.empty() ? place : fmt::format("{}/{}", folder, place);
 }
@@ -467,6 +475,7 @@ bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {
 // name.
 bool LineReader::isSecret(const ShellWord& place, bool isWhole) const {
   auto full = placeOf(place);
+  if (isWhole && full.ends_with("/*")) full.resize(full.size() - 2);
   bool isPattern = full.find('*') != std::string::npos;
   return looksForSecrets(leadsOutside(place) ? full : expanded(place.text)) ||
          ((isWhole || isPattern) && holdsSecrets(full));

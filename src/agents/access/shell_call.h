@@ -16,7 +16,7 @@ struct ShellStep {
   bool isKnown = false;  // what it does is all in ShellCall, or forbidden by a pattern for its text
   bool isReadOnly = false;
   BuildTool tool = BuildTool::none;
-  std::string signature;  // what similar calls have in common: "gh pr view"; empty when that depends on the whole line
+  std::string signature;  // what similar calls have in common: "gh pr view"
 };
 
 // What it does to places outside the worktree, or to what all worktrees share.
@@ -27,6 +27,7 @@ enum class OutsideChange { none, write, remove };
 struct ShellCall {
   std::vector<ShellStep> steps;
   bool isClear = true;          // false: it may run programs that aren't in `steps`
+  bool readsInput = false;      // an unknown program is told by other commands what to do
   bool network = false;         // it reaches out
   bool touchesSecrets = false;  // keys or sign-ins
   bool touchesOutside = false;  // places outside the worktree

@@ -229,7 +229,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"gh pr view 1", "gh pr view 2", true},
       {"ffmpeg -i a.mp4 b.mp4", "ffmpeg -ss 5 -i c.mp4 -an d.mp4", true},
       {"docker logs --tail=5 web", "docker logs --tail=50 web", true},
-      {"cd \"$PWD\" && docker ps", "docker ps; echo $?", true},
+      {"cd \"$PWD\" && docker start a", "docker start a; echo $?", true},
       // The same program, but for others.
       {"kubectl apply -f a.yml", "kubectl apply -f b.yml", false},
       {"kubectl -n test get pods", "kubectl -n test delete pods", false},
