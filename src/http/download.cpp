@@ -14,7 +14,11 @@ namespace {
 
 constexpr ErrorKind restartFresh{"restart download fresh"};
 
-// What networks and services answer in a file's place, such as a page to sign in on; empty when it may be the file.
+// What networks and services answer in a file's place is shorter: a page to sign in on, or an apology. So much is kept
+// in memory before it may replace what an earlier download has left.
+constexpr std::size_t longestNotice = 1 << 20;
+
+// What an answer with such a notice calls itself; empty when it may be the file.
 std::string_view noticeIn(const ClientResponse& answer) {
   auto type = text::lower(answer.headers.get("Content-Type"));
   if (type.starts_with("text/html")) return "a web page";
@@ -34,7 +38,8 @@ class Transfer {
   Result<> fetchFrom(std::uint64_t start);
   Result<> onHead(const ClientResponse& answer, std::uint64_t start);
   Result<> onPiece(std::string_view bytes);
-  Result<> cutTo(std::uint64_t size);
+  Result<> store();
+  void removePartial();
   bool isWhole() const { return toHex(hash_.digest()) == wanted_.sha256; }
   void report(std::string_view phase, std::int64_t total, double percent) const;
   void reportDownloading();
@@ -43,9 +48,11 @@ class Transfer {
   const Download& wanted_;
   const fs::path partial_ = wanted_.target.string() + std::string(partialSuffix);
 
-  Descriptor file_;         // what has arrived; locked
-  std::uint64_t size_ = 0;  // how much that is
-  Sha256 hash_;             // of it
+  Descriptor file_;           // what has arrived; locked
+  std::uint64_t stored_ = 0;  // how much is in it
+  std::string unwritten_;     // what has arrived since
+  std::uint64_t size_ = 0;    // with that
+  Sha256 hash_;               // of it all
   std::uint64_t longest_ = 0;
   std::int64_t total_ = -1;
   Clock::time_point reported_;
@@ -91,14 +98,12 @@ Result<> Transfer::resumePartial() {
   auto size = hash_.addFile(context_, partial_);
   if (context_.ended()) return fail(context_.cause());
   if (!size) hash_ = Sha256();
-  TRY_IN("open", cutTo(size.value_or(0)));
+  size_ = size.value_or(0);
+  if (::ftruncate(file_.number(), off_t(size_)) != 0 || ::lseek(file_.number(), off_t(size_), SEEK_SET) < 0) {
+    return fail(Error::ofSystem(errno).in("open"));
+  }
+  stored_ = size_;
   return {};
-}
-
-Result<> Transfer::cutTo(std::uint64_t size) {
-  size_ = size;
-  bool isCut = ::ftruncate(file_.number(), off_t(size)) == 0 && ::lseek(file_.number(), off_t(size), SEEK_SET) >= 0;
-  return isCut ? Result<>() : fail(Error::ofSystem(errno));
 }
 
 Result<> Transfer::fetchFrom(std::uint64_t start) {
@@ -115,17 +120,17 @@ Result<> Transfer::fetchFrom(std::uint64_t start) {
   auto piece = [&](std::string_view bytes) { return taken = onPiece(bytes); };
   auto answer = fetch(context_, request, head, piece);
   TRY(taken);
+  if (!answer && size_ > stored_) TRY(store());
   if (!answer && context_.ended()) return fail(context_.cause());
   if (!answer) return fail(answer.error().in(answered ? "read body" : "download " + wanted_.url));
 
   reportDownloading();
   report("verifying", std::int64_t(size_), 100);
-  if (isWhole()) return {};
-  if (start > 0) {
-    TRY_IN("write", cutTo(start));
-    return fail(restartFresh, "{}", restartFresh.name);
-  }
-  (void)files::remove(partial_);
+  if (isWhole()) return store();
+  if (start == 0) removePartial();
+  unwritten_.clear();
+  size_ = stored_;
+  if (start > 0) return fail(restartFresh, "{}", restartFresh.name);
   return fail("sha mismatch for {}", wanted_.target.filename().string());
 }
 
@@ -137,14 +142,13 @@ Result<> Transfer::onHead(const ClientResponse& answer, std::uint64_t start) {
   if (answer.status == 416 || (answer.status == 200 && start > 0)) return fail(restartFresh, "{}", restartFresh.name);
   if (!answer.succeeded()) return fail("download {}: status {}", url, answer.status);
 
+  if (start == 0) hash_ = Sha256();
+  size_ = start;
+  unwritten_.clear();
   auto length = text::toNumber<std::uint64_t>(answer.headers.get("Content-Length"));
-  auto free = files::freeDiskBytesAt(partial_) + (size_ - start);
+  auto free = files::freeDiskBytesAt(partial_) + (stored_ - start);
   if (length.value_or(0) > free) {
     return fail("download {}: {} MiB more needed, {} MiB free on the disk", url, *length >> 20, free >> 20);
-  }
-  if (start == 0) {
-    hash_ = Sha256();
-    TRY_IN("write", cutTo(0));
   }
   total_ = length ? std::int64_t(size_ + *length) : -1;
 
@@ -157,14 +161,33 @@ Result<> Transfer::onHead(const ClientResponse& answer, std::uint64_t start) {
 
 Result<> Transfer::onPiece(std::string_view bytes) {
   if (size_ + bytes.size() > longest_) {
-    (void)files::remove(partial_);
+    removePartial();
     return fail(errors::tooLarge, "download {}: no end after {} MiB", wanted_.url, longest_ >> 20);
   }
-  TRY_IN("write", files::writeAll(file_.number(), bytes));
   hash_.add(bytes);
+  unwritten_ += bytes;
   size_ += bytes.size();
+  if (unwritten_.size() > longestNotice) TRY(store());
   if (Clock::now() - reported_ > 100ms) reportDownloading();
   return {};
+}
+
+// Replaces what was there beyond the place where the answer begins.
+Result<> Transfer::store() {
+  auto end = off_t(size_ - unwritten_.size());
+  bool replaces = stored_ != std::uint64_t(end);
+  if (replaces && (::ftruncate(file_.number(), end) != 0 || ::lseek(file_.number(), end, SEEK_SET) < 0)) {
+    return fail(Error::ofSystem(errno).in("write"));
+  }
+  TRY_IN("write", files::writeAll(file_.number(), unwritten_));
+  unwritten_.clear();
+  stored_ = size_;
+  return {};
+}
+
+// For bytes that turned out to be wrong. Those of an earlier download stay as long as nothing has replaced them.
+void Transfer::removePartial() {
+  if (stored_ == size_ - unwritten_.size()) (void)files::remove(partial_);
 }
 
 void Transfer::reportDownloading() {
