@@ -12,6 +12,7 @@ constexpr std::size_t bytesAtOnce = 4 << 20, mostOfARow = 1000;
 
 struct Piece {
   std::int64_t segment = 0;
+  std::string idStem;
   EventEnvelope event;
 };
 
@@ -41,9 +42,11 @@ Result<> replace(Database::Transaction& transaction, std::int64_t session, std::
   auto some = std::exchange(pieces, {});
   if (some.size() < 2) return {};
   auto first = some.front().event.sequence, last = some.back().event.sequence;
+  auto stem = some.front().idStem;
   Pieces told{.first = some.front().event, .ids = {}, .texts = {}, .pauses = {}};
   auto time = told.first.occurredAt.nanoseconds();
   for (auto& piece : some) {
+    if (piece.idStem != stem) stem.clear();
     auto before = std::exchange(time, piece.event.occurredAt.nanoseconds());
     told.ids.push_back(std::move(piece.event.eventID));
     told.texts.push_back(std::move(piece.event.data.text));
@@ -57,8 +60,8 @@ Result<> replace(Database::Transaction& transaction, std::int64_t session, std::
       {"DELETE FROM ai_runtime_events WHERE session = ? AND sequence BETWEEN ? AND ?", {session, first, last}}));
   TRY(transaction.run(
       {R"(INSERT INTO ai_runtime_events (session, sequence, segment, event_id, renamed, occurred_at, kind, data)
-          VALUES (?, ?, ?, '', 0, ?, ?, ?))",
-       {session, last, some.front().segment, last, packedPieces, SQLBytes{packed}}}));
+          VALUES (?, ?, ?, ?, 0, ?, ?, ?))",
+       {session, last, some.front().segment, stem, last, packedPieces, SQLBytes{packed}}}));
   return {};
 }
 
@@ -70,7 +73,7 @@ Result<bool> packSome(Database::Transaction& transaction, const std::string& ses
   std::vector<std::vector<Piece>> rows(1);
   int looked = 0;
   std::size_t size = 0;
-  auto query = fmt::format(R"(SELECT {}, event.segment FROM ai_runtime_events event
+  auto query = fmt::format(R"(SELECT {}, event.segment, event.event_id FROM ai_runtime_events event
                               JOIN ai_runtime_segments segment ON segment.row_id = event.segment
                               WHERE event.session = ? AND event.sequence > ? ORDER BY event.sequence LIMIT ?)",
                            eventColumns);
@@ -78,7 +81,7 @@ Result<bool> packSome(Database::Transaction& transaction, const std::string& ses
     done = row.number(0);
     ++looked;
     if (row.view(4) != "message.delta") return true;
-    Piece piece{row.number(6), eventOf(row, sessionID)};
+    Piece piece{row.number(6), std::string(stemOf(row.view(7))), eventOf(row, sessionID)};
     if (!goesOn(rows.back(), piece)) rows.emplace_back();
     rows.back().push_back(std::move(piece));
     size += row.view(5).size();
@@ -90,6 +93,10 @@ Result<bool> packSome(Database::Transaction& transaction, const std::string& ses
 }
 
 }  // namespace
+
+std::string_view stemOf(std::string_view eventID) {
+  return eventID.substr(0, eventID.find_last_not_of("0123456789") + 1);
+}
 
 Result<> packPieces(Database& database, const std::string& sessionID) {
   constexpr int mostRounds = 10;  // what is left then has time until the next turn's end

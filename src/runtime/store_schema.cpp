@@ -39,9 +39,8 @@ Database::Step firstTables() {
       R"(CREATE UNIQUE INDEX IF NOT EXISTS ai_runtime_running_turns ON ai_runtime_turns (segment)
            WHERE status = 'running')",
 
-      // occurred_at counts nanoseconds from 1970 on. Adapters use an event id again in later turns: the time tells
-      // these apart, and readers get an id that has the sequence in it, but for the first ones of earlier versions,
-      // which aren't `renamed`.
+      // occurred_at counts nanoseconds from 1970 on. Adapters use an event id again in later turns: the
+      // time tells these apart, and whoever reads a `renamed` one gets an id that occurs only once.
       R"(CREATE TABLE IF NOT EXISTS ai_runtime_events (
            session INTEGER NOT NULL REFERENCES ai_runtime_sessions ON DELETE CASCADE,
            sequence INTEGER NOT NULL, segment INTEGER NOT NULL, event_id TEXT NOT NULL,

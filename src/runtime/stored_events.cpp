@@ -112,7 +112,8 @@ Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& seg
   conversation = sessionID;
   segment = segmentID;
   sequence = 1;  // it gets its own when it is written
-  if (!occurredAt) occurredAt = Time::now();
+  checked.timed = bool(occurredAt);
+  if (!checked.timed) occurredAt = Time::now();
   if (kind == "progress.updated" && text::isBlank(data.summary)) data.summary = data.message;
   TRY(validateEvent(checked.event));
   checked.data = json::encode(data);
@@ -122,23 +123,37 @@ Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& seg
 }
 
 Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent newEvent) {
-  auto& [event, data] = newEvent;
+  auto& [event, data, timed] = newEvent;
   auto interaction = place.runningTurn.empty() ? std::nullopt : interactionOf(event);
   std::optional<EventEnvelope> earlier;
   if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
   if (earlier) return std::move(*earlier);
 
+  // The first one of the same id, also if it is packed by now. Asked for by itself: for a whole event SQLite would look
+  // through the session.
+  std::optional<std::int64_t> another;
+  bool isPacked = false;
+  TRY(transaction.read({R"(SELECT sequence, kind = ? FROM ai_runtime_events
+                           WHERE session = ? AND event_id IN (?, ?) ORDER BY event_id DESC, occurred_at)",
+                        {packedPieces, place.session, event.eventID, stemOf(event.eventID)}},
+                       [&](const Row& row) {
+                         another = row.number(0);
+                         isPacked = row.number(1) != 0;
+                         return false;
+                       }));
+  if (another && !isPacked && !timed)
+    return *TRY(findEvent(transaction, place, event, "event.sequence = ?", {*another}));
   auto time = event.occurredAt.nanoseconds();
   auto inserted = TRY(transaction.run(
       {R"(INSERT INTO ai_runtime_events (session, sequence, segment, event_id, renamed, occurred_at, kind, data)
-          VALUES (?, ?, ?, ?, 1, ?, ?, ?) ON CONFLICT DO NOTHING)",
-       {place.session, place.lastSequence + 1, place.segment, event.eventID, time, event.kind, data}}));
+          VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING)",
+       {place.session, place.lastSequence + 1, place.segment, event.eventID, bool(another), time, event.kind, data}}));
   if (inserted == 0) {
     auto same = "event.event_id = ? AND event.occurred_at = ?";
     return *TRY(findEvent(transaction, place, event, same, {event.eventID, time}));
   }
   event.sequence = ++place.lastSequence;
-  event.eventID += fmt::format("@{}", event.sequence);
+  if (another) event.eventID += fmt::format("@{}", event.sequence);
   if (interaction) TRY(storeInteraction(transaction, place, *interaction));
   return std::move(event);
 }

@@ -24,7 +24,8 @@ Result<Place> findPlaceOfAnybody(Database::Transaction& transaction, const std::
 // An event that may be written.
 struct NewEvent {
   EventEnvelope event;
-  std::string data;  // as JSON
+  std::string data;    // as JSON
+  bool timed = false;  // whether it came with its time
 };
 Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event);
 
@@ -37,12 +38,14 @@ inline constexpr std::string_view eventColumns = R"(
     segment.id, event.occurred_at, event.kind, event.data)";
 EventEnvelope eventOf(const Row& row, const std::string& sessionID);
 
-// The kind of a row that holds many pieces of an answer. Its sequence is the last one's.
+// The kind of a row that holds many pieces of an answer. Its sequence is the last one's, and its event id the stem of
+// theirs where all have the same one.
 inline constexpr std::string_view packedPieces = "packed";
 
 // To be called after each turn. Readers notice nothing.
 Result<> packPieces(Database& database, const std::string& sessionID);
 std::vector<EventEnvelope> unpackPieces(std::string_view packed);
+std::string_view stemOf(std::string_view eventID);  // without the number at its end
 
 // How far the events go of the table called `session`. What the service has counts, too: a damaged file may have lost
 // the last ones, and a number that the service knows would never be sent again.

@@ -110,9 +110,10 @@ TEST_F(StoreTest, StoresEachEventOnceHoweverAdaptersNameThem) {
 
   // The same again, then the first event of the next turn, which has the same name, and that one again.
   EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "a", time))).sequence, 1u);
+  EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "a", Time()))).sequence, 1u);
   auto next = need(store.appendEvent(at, delta("s:1", "b", time + 1ns)));
   EXPECT_EQ(next.sequence, 2u);
-  EXPECT_NE(next.eventID, first.eventID);
+  EXPECT_NE(next.eventID, "s:1");
   EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "b", time + 1ns))).eventID, next.eventID);
 
   auto stored = events();
