@@ -22,6 +22,12 @@ bool isThere(const fs::path& path) {
   return fs::exists(fs::symlink_status(path, unreadable));
 }
 
+bool mayBeLocked(fs::path path) {
+  while (!isThere(path) && path.has_relative_path()) path = path.parent_path();
+  std::error_code unreadable;
+  return fs::is_directory(path, unreadable) && fs::is_empty(path, unreadable);
+}
+
 bool isWithin(const fs::path& path, const fs::path& folder) {
   return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
 }

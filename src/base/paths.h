@@ -14,6 +14,10 @@ bool dirExists(const std::filesystem::path& path);
 // Whether anything is there, also a link that leads nowhere.
 bool isThere(const std::filesystem::path& path);
 
+// Whether an empty folder is all that is there of the path: an encrypted disk that is locked leaves one. Some can't be
+// unlocked any more when anything lies in it.
+bool mayBeLocked(std::filesystem::path path);
+
 // Whether the path is the folder or lies in it, by their names: for clean ones that no links bend.
 bool isWithin(const std::filesystem::path& path, const std::filesystem::path& folder);
 

@@ -12,7 +12,7 @@ Result<> configureBundledTools() {
   const auto path = environmentVariable("PATH"), whole = behindBundledTools(path);
   auto folder = text::trimmed(environmentVariable("PELORA_TOOLS_DIR"));
   if (whole == path && !folder.empty()) return fail("bundled ripgrep is missing from {}", folder);
-  ::setenv("PATH", whole.c_str(), 1);
+  if (whole != path) ::setenv("PATH", whole.c_str(), 1);
   return {};
 }
 

@@ -186,12 +186,12 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Contex
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
   auto data = line.mode == "daemon" ? parts.configuration->snapshot()->dataFolder()
                                     : daemon_lock::dataFolder(*parts.configuration);
-  // An encrypted disk that is locked leaves an empty folder, or none. The one beside the settings is removed by people.
-  const auto lastDaemon = daemon_lock::fileOf(*parts.configuration);
-  bool wasUsed = data != product::dataFolder() && files::read(lastDaemon).value_or("") == data;
-  if (wasUsed && database_file::isGone(data / "cache.db")) {
-    return fail("the data folder {} is gone; its disk may be locked. To begin anew there, remove {}", data.string(),
-                lastDaemon.string());
+  // The folder beside the settings is emptied by people.
+  bool wasUsed =
+      data != product::dataFolder() && files::read(daemon_lock::fileOf(*parts.configuration)).value_or("") == data;
+  if (wasUsed && mayBeLocked(data)) {
+    return fail("the data folder {} is empty; its disk may be locked. To begin anew, name another as local_data_dir",
+                data.string());
   }
   parts.configuration->keepDataFolder(data);
   auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");

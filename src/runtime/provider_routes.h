@@ -9,7 +9,7 @@ namespace pelora::runtime {
 // describe itself within `patience` is listed as unavailable; agent programs may take ten seconds and more.
 void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapters, Duration patience = 20s);
 
-// Only the health of the providers, for programs that watch over the bridge.
+// The health of the providers alone, for programs that watch over the bridge.
 void addProviderHealth(Room& room, Adapters& adapters, Duration patience = 20s);
 
 }  // namespace pelora::runtime

@@ -1,6 +1,7 @@
 #include "agents/adapters/answer_assembly.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace pelora::agents {
 

@@ -78,6 +78,7 @@ Built buildClaude(const Workshop& shop) {
 
 Built buildCodex(const Workshop& shop) {
   CodexOptions options{shop.common, shop.command({"-c", noCodexSnapshots, "app-server"}), shop.log("codex-app-server")};
+  options.instance.provider = "codex";
   options.diagnostic = [&bridge = shop.bridge()](std::string_view line) { bridge.managedRuntimeLogf("{}", line); };
   return TRY(CodexAdapter::start(std::move(options)));
 }

@@ -38,14 +38,18 @@ sheet.querySelector('.discard').addEventListener('click', () => {
   notice('discarded', `“${titleAndText(discarded)[0]}” is discarded.`, { action: 'Undo', act: undo });
 });
 
-// Only a new line changes the height, and only less text can take one away.
+// Only a new line changes the height, and one more letter takes none away.
 let fitted; // the length of the title that it fits
 function fitTitle() {
   const { title } = parts;
-  if (title.value.length < fitted) title.style.height = '';
+  if (title.value.length !== fitted + 1) title.style.height = '';
   if (title.scrollHeight > title.clientHeight) title.style.height = `${title.scrollHeight}px`;
   fitted = title.value.length;
 }
+addEventListener('resize', () => {
+  fitted = Infinity;
+  fitTitle();
+});
 
 function show() {
   const made = documents.get(draftID());

@@ -137,7 +137,8 @@ addEventListener('keydown', (event) => {
     $('query').select();
   }
   // With nothing selected, the web view would empty the clipboard.
-  if (event.key === 'c' && isCommand && !isTyping && getSelection().isCollapsed) event.preventDefault();
+  const isCopy = isCommand && ['c', 'C', 'Insert'].includes(event.key);
+  if (isCopy && !isTyping && getSelection().isCollapsed) event.preventDefault();
   if (event.key === 'Escape' && !event.isComposing && event.target !== $('query')) returnToList();
 });
 

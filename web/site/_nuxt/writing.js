@@ -130,7 +130,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   });
   form.addEventListener('paste', ({ clipboardData: { files, types } }) => {
     const isPicture = files.length && !types.includes('text/plain');
-    if (isPicture) fail(shown, 'Only text is kept here. Pictures can be added once this is in your wiki.');
+    if (isPicture && !attempts.get(shown)?.isBusy) fail(shown, 'Only text is kept here. Pictures can be added once this is in your wiki.');
   });
   addEventListener('drafts', refresh);
   form.addEventListener('submit', save);

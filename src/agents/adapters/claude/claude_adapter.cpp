@@ -72,8 +72,9 @@ Result<std::vector<ClaudeAttachment>> encoded(const std::vector<TurnFile>& files
     if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
     size += data.size();
     if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
-    auto kind = file.mediaType.starts_with("image/") ? "image" : "pdf";
-    attachments.push_back({kind, file.mediaType, std::move(data)});
+    bool isImage = file.mediaType.starts_with("image/");
+    if (!isImage && file.mediaType != "application/pdf") return fail("Claude attachment media type is invalid");
+    attachments.push_back({isImage ? "image" : "pdf", file.mediaType, std::move(data)});
   }
   return attachments;
 }
@@ -81,6 +82,8 @@ Result<std::vector<ClaudeAttachment>> encoded(const std::vector<TurnFile>& files
 }  // namespace
 
 Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
+  TRY_IN("Claude provider instance", runtime::validateInstance(options.instance));
+  if (text::isBlank(options.workingDirectory)) return fail("Claude adapter configuration is incomplete");
   options.instance.capabilities.modelControls = true;
   auto helper = TRY(ClaudeHelper::start(options.command, options.errorOutput));
   return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(options), std::move(helper)));
@@ -132,7 +135,10 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .input = request.input,
                             .response = request.response,
                             .profile = request.profile};
-  if (!request.attachments.empty()) message.attachments = TRY(encoded(TRY(options_.filesOf(context, request))));
+  if (!request.attachments.empty()) {
+    auto files = TRY_IN("Claude attachment could not be prepared", options_.filesOf(context, request));
+    message.attachments = TRY(encoded(files));
+  }
   auto tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
     message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};

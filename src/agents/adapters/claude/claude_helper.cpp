@@ -35,6 +35,7 @@ Result<std::string> resultOf(const Line& line) {
   auto code = json::at(line.error.text, "code");
   if (code == "forgotten") return runtime::forgottenSession("Claude");
   if (code == "over") return fail(errors::closed, "the turn is over");
+  if (!line.ok && line.error.text.empty()) return fail("managed Claude helper request failed");
   if (!line.ok) return fail("{}: {}", code, json::at(line.error.text, "message"));
   return line.info.text.empty() ? line.sessionID : line.info.text;
 }

@@ -25,6 +25,9 @@ int majorOf(std::string_view version) {
 }  // namespace
 
 Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
+  TRY_IN("Codex provider instance", runtime::validateInstance(options.instance));
+  if (options.instance.provider != "codex") return fail("Codex adapter requires a Codex provider instance");
+  if (text::isBlank(options.workingDirectory)) return fail("Codex managed working directory is required");
   options.instance.capabilities.modelControls = true;
   auto codex = TRY(JSONRPCProcess::start(options.command, "Codex", options.errorOutput));
   std::shared_ptr<CodexAdapter> adapter(new CodexAdapter(std::move(options), std::move(codex)));

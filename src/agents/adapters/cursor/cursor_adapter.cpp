@@ -49,6 +49,9 @@ struct RunningTools {
 }  // namespace
 
 Result<std::shared_ptr<CursorAdapter>> CursorAdapter::start(CursorOptions options) {
+  TRY_IN("Cursor provider instance", runtime::validateInstance(options.instance));
+  if (options.instance.provider != "cursor") return fail("Cursor adapter requires a Cursor provider instance");
+  if (text::isBlank(options.workingDirectory)) return fail("Cursor managed working directory is required");
   auto cursor = TRY(JSONRPCProcess::start(options.command, "Cursor", options.errorOutput));
   std::shared_ptr<CursorAdapter> adapter(new CursorAdapter(std::move(options), std::move(cursor)));
   adapter->greet();

@@ -94,7 +94,6 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   const auto& folder = request.workingDirectory;
   if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
   OpencodeClient client(*address, folder, textOfRefusal);
-  auto files = TRY(options_.filesOf(context, request));
 
   for (const auto& earlier : turns_.earlier(request.segmentID, text::trimmed(request.resumeCursor))) {
     earlier->life.cancel();
@@ -108,8 +107,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (!session) return fail(opencodeError(session.error()));
   auto turn =
       std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals, options_.longestSilence);
-  TRY(turns_.attend(turn, std::move(*tools),
-                    [turn, files = std::move(files)]() mutable { turn->run(std::move(files)); }));
+  TRY(turns_.attend(turn, std::move(*tools), [this, turn] { turn->run(options_); }));
   return runtime::SessionHandle{*session, turn->events.events(), turn};
 }
 

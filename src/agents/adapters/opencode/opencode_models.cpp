@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "agents/adapters/agent_text_cleaner.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -65,7 +66,7 @@ Result<std::vector<runtime::ModelDescriptor>> discoverModels(const Context& cont
 std::vector<runtime::ModelDescriptor> parseModels(std::string_view text) {
   auto connected = json::at<std::optional<std::vector<std::string>>>(text, "connected");
   auto providers = json::at<std::vector<Provider>>(text, "all");
-  if (providers.empty()) providers = json::at<std::vector<Provider>>(text, "providers");
+  for (auto& more : json::at<std::vector<Provider>>(text, "providers")) providers.push_back(std::move(more));
   if (providers.empty()) providers = json::at<std::vector<Provider>>(text);
 
   std::map<std::string, runtime::ModelDescriptor> models;

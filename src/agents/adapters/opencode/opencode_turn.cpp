@@ -19,11 +19,13 @@ OpencodeTurn::OpencodeTurn(const Context& context, const runtime::ExecutionReque
       client_(std::move(client)),
       watch_({.idle = longestSilence, .whole = 24h}) {}  // whoever started the turn ends it earlier
 
-void OpencodeTurn::run(std::vector<TurnFile> files) {
+void OpencodeTurn::run(const AdapterOptions& options) {
   emitStatus("running");
+  auto files = options.filesOf(life, request);
+  if (!files) return life.ended() ? events.emitOutcome("cancelled") : finishFailed(files.error());
   bool instructed = !text::isBlank(request.instructions);
   auto prompt = promptWith(instructed ? request.instructions + "\n\n" + request.input : request.input);
-  prompt.files = std::move(files);
+  prompt.files = std::move(*files);
   auto onEvent = [this](const OpencodeEvent& event) { return translate(event); };
   auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.set(); });
   if (reply) return finish(*reply);

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 
+#include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/answer_assembly.h"
 #include "agents/adapters/opencode/opencode_transcript.h"
 #include "agents/adapters/provider_turn.h"
@@ -22,7 +23,7 @@ class OpencodeTurn : public ProviderTurn {
                std::string sessionID, std::shared_ptr<Approvals> approvals, Duration longestSilence);
 
   // Until the turn ends, but for close().
-  void run(std::vector<TurnFile> files);
+  void run(const AdapterOptions& options);
 
   // When this fails, the server has refused, and the turn goes on.
   Result<> stop(const Context& context) override;
