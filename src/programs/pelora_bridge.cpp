@@ -19,6 +19,7 @@
 #include "agents/turns/opencode_driver.h"
 #include "agents/turns/program_driver.h"
 #include "agents/worktrees/worktrees.h"
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/version.h"

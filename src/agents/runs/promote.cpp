@@ -186,10 +186,12 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
     auto said = gitWords(pushed), why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
     if (said.find("[remote rejected]") != said.npos) why += byHand;  // it may take no other branches
     if (said.find("[rejected]") != said.npos) {
-      return {.error =
-                  fmt::format("git push failed: somebody else has pushed to {0} since. To bring both together, run "
-                              "`git pull --no-rebase {1} {0}` in {2}, and promote again",
-                              run.branch, remote, run.folder())};
+      return {
+          .error = fmt::format(
+              "git push failed: {1} has commits on {0} that this branch lacks: somebody else's, or those that the "
+              "agent has rewritten. To bring both together, run `git switch {0} && git pull --no-rebase {1} {0}` in "
+              "{2}, and promote again",
+              run.branch, remote, run.folder())};
     }
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(said) + why};
   }

@@ -160,7 +160,7 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   std::ptrdiff_t uncommitted = 0;
   Tasks beside(context);
   TRY(beside.start("packages", [&](const Context& own) {
-    auto start = goesOn ? "refs/heads/" + run.branch : startPointOf(own, run).value_or("");
+    auto start = goesOn ? "refs/heads/" + run.branch : startPointOf(own, run).value_or(run.startCommit);
     packages = packagesFor(own, run, start);
   }));
   auto count = [&](const Context& own) { uncommitted = changesOfTheUser(own, run.workspace); };

@@ -59,7 +59,9 @@ bool isBuilt(const fs::path& file, Workers workers) {
   std::array<char, 8000> bytes;  // in which git, too, looks for a zero
   const std::string_view content(bytes.data(),
                                  std::max<ssize_t>(0, ::read(opened.number(), bytes.data(), bytes.size())));
-  if (workers == Workers::commands) return content.find('\0') != content.npos;
+  auto isLoneReturn = [](char a, char b) { return a == '\r' && b != '\n'; };  // as progress bars leave them
+  if (workers == Workers::commands)
+    return content.find('\0') != content.npos || std::ranges::adjacent_find(content, isLoneReturn) != content.end();
   auto isNamed = [&](auto part) { return name.find(part) != name.npos; };
   bool isLibrary = std::ranges::any_of(std::array{".so", ".dll", ".dylib"}, isNamed);
   auto begins = [&](auto beginning) { return content.starts_with(beginning); };
@@ -79,10 +81,10 @@ void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& 
   for (auto name : others) {
     if (run.isBuild() && isBuilt(left.folder.path / name, workers)) leftOut.insert(name);
     if (!isThere(checkout / name) || leadsOut(checkout, fs::path(name).parent_path())) continue;  // git would give up
-    users.append(name).append(dirExists(checkout / name) ? "/" : "").push_back('\0');
+    users.append(name).append(dirExists(checkout / name) && !name.ends_with('/') ? "/" : "").push_back('\0');
   }
   const auto ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
-  for (auto name : listedNames(ignored)) leftOut.insert(name.substr(0, name.find_last_not_of('/') + 1));
+  for (auto name : listedNames(ignored)) leftOut.insert({name, name.substr(0, name.find_last_not_of('/') + 1)});
   std::string noted;
   for (auto name : others) {
     if (leftOut.contains(name)) noted.append(name).push_back('\0');
@@ -172,9 +174,14 @@ Result<> addFiles(const Context& context, const LeftFiles& left, const char* whi
 // These two go on after an error, to stage as much as possible.
 Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
   Paths paths;
-  auto repositories = stageRepositories(context, run, left, {}, paths);
-  const auto built = files::read(left.head.ownFolder / leftOutNote).value_or("");
-  for (auto file : listedNames(built)) paths.leaveOut(file);
+  const auto note = files::read(left.head.ownFolder / leftOutNote).value_or("");
+  auto others = left;
+  for (auto name : listedNames(note)) {
+    paths.leaveOut(name);
+    if (!name.ends_with('/')) continue;  // as repositories are listed
+    std::erase_if(others.repositories, [&](const fs::path& found) { return (found / "").native().starts_with(name); });
+  }
+  auto repositories = stageRepositories(context, run, others, {}, paths);
   auto files = addFiles(context, left, "--all", paths);
   return repositories ? files : repositories;
 }

@@ -664,8 +664,9 @@ TEST_F(RunChanges, ReplaceWhatAnAgentHasRewrittenSinceItsPromotion) {
   user.git({"clone", "-q", "--branch", "work-run-1", user.origin, user.home() / "other"});
   auto commit = commitIn(user.home() / "other");
   user.git({"push", "-q"}, user.home() / "other");
-  EXPECT_THAT(rewrite("Three"), AllOf(HasSubstr("git push failed: somebody else has pushed to work-run-1 since."),
-                                      HasSubstr("origin work-run-1` in " + worktree.string())));
+  EXPECT_THAT(rewrite("Three"),
+              AllOf(HasSubstr("git push failed: origin has commits on work-run-1 that this branch lacks"),
+                    HasSubstr("origin work-run-1` in " + worktree.string())));
   EXPECT_EQ(published(), commit);
   user.git({"pull", "-q", "--no-rebase", "origin", "work-run-1"}, worktree);  // as it says
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
