@@ -57,10 +57,9 @@ class TextSearch {
     auto wanted = wantedBy(query);
     if (wanted.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
+    TRY(tryUmlauts(wanted));
     if (query.find('"') == query.npos) TRY(takeApart(wanted.words));
-    auto all = TRY(byRarity(wanted.words));
-    TRY(spellOtherwise(all, wanted.title));
-    auto keywords = all;
+    auto all = TRY(byRarity(wanted.words)), keywords = all;
     std::erase_if(keywords, [](const Word& word) { return word.isStopWord; });
     if (keywords.empty()) keywords = all;
 
@@ -69,7 +68,7 @@ class TextSearch {
     bool goesOn = last != keywords.end() && (wanted.isTyped || last->hits == 0);
 
     if (TRY(isInTitles(all))) {
-      TRY(add(titles, wanted.title, rankingBy(all, Form::whole), size()));
+      TRY(addTitles(wanted.title, all, Form::whole));
       TRY(addTitles(all, Form::whole));
     }
     if (keywords.size() < all.size()) TRY(addTitles(keywords, Form::whole));
@@ -77,6 +76,11 @@ class TextSearch {
     TRY(addTexts(keywords, Form::whole));
     if (last != keywords.end()) TRY(addTitles(keywords, Form::longer));
     if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(keywords, Form::longer));
+
+    if (hits_.empty() && TRY(areSpelledOtherwise(keywords))) {
+      TRY(addTitles(keywords, Form::whole));
+      TRY(addTexts(keywords, Form::whole));
+    }
 
     // A page that happens to have all the words must not hide the one that is about them.
     if (!wanted.isTyped && !hits_.empty() && keywords.size() > 1) {
@@ -132,22 +136,16 @@ class TextSearch {
   }
 
   // For words that are nowhere as they were typed.
-  Result<> spellOtherwise(Words& words, std::string& title) {
-    for (auto& word : words) {
-      if (word.hits > 0 || TRY(isThere(word))) continue;
+  Result<> tryUmlauts(WantedWords& wanted) {
+    for (auto& word : wanted.words) {
       auto other = word;
       other.whole = withUmlauts(word.whole);
+      if (other.whole == word.whole || TRY(isThere(word))) continue;
       other.longer = withUmlauts(word.longer);
-      if (TRY(isThere(other))) {
-        title = withUmlauts(title);
-      } else {
-        other = {{.whole = otherSpellings(word), .isStopWord = word.isStopWord, .terms = 2}};
-        if (other.whole.empty() || !TRY(isThere(other))) continue;
-      }
-      other.hits = std::ssize(TRY(find(texts, other.whole, first_, last_)));
+      if (!TRY(isThere(other))) continue;
       word = std::move(other);
+      wanted.title = withUmlauts(wanted.title);
     }
-    std::ranges::stable_sort(words, {}, &Word::hits);
     return {};
   }
 
@@ -195,13 +193,33 @@ class TextSearch {
     return words;
   }
 
+  // Then looks for the other spellings.
+  Result<bool> areSpelledOtherwise(Words& words) {
+    bool areAny = false;
+    for (auto& word : words) {
+      auto others = word.hits > 0 ? "" : otherSpellings(word);
+      if (others.empty() || !TRY(find(texts, word.whole, first_, last_)).empty()) continue;
+      word.hits = std::ssize(TRY(find(texts, others, first_, last_)));
+      if (word.hits == 0) continue;
+      word.whole = std::move(others);
+      word.terms = 2;
+      areAny = true;
+    }
+    std::ranges::stable_sort(words, {}, &Word::hits);
+    return areAny;
+  }
+
   // Cheaper than to ask for a whole title.
   Result<bool> isInTitles(std::span<const Word> words) {
     return !TRY(find(titles, join(words, " AND ", Form::whole), first_, last_)).empty();
   }
 
+  Result<> addTitles(const std::string& match, std::span<const Word> words, Form form) {
+    return add(titles, match, rankingBy(words, form), size());
+  }
+
   Result<> addTitles(std::span<const Word> words, Form form) {
-    return add(titles, join(words, " AND ", form), rankingBy(words, form), size());
+    return addTitles(join(words, " AND ", form), words, form);
   }
 
   // Of the rarest ones.

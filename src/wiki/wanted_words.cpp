@@ -102,16 +102,12 @@ std::string withBlanks(std::string_view text) {
 
 std::string otherSpellings(const WantedWord& word) {
   static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
-      number(R"re("(v?)(\d[\d.,]*)")re"), thousands(R"([.,](\d{3}))"), cents(R"((\d{4})[.,]\d\d$)");
+      version(R"re("(v?)(\d[\d.]*)")re");
   constexpr std::size_t longestSpelled = 50;  // bytes
   std::string written, sign;
   if (word.terms > 1 || word.whole.size() > longestSpelled) return {};
-  if (RE2::FullMatch(word.whole, number, &sign, &written)) {
-    auto apart = written, joined = written;  // the index takes "1.299,00" for three words
-    for (auto place = apart.size(); place > 3;) apart.insert(place -= 3, " ");
-    RE2::GlobalReplace(&joined, thousands, "\\1");
-    RE2::Replace(&joined, cents, "\\1");
-    return fmt::format(R"(("{}{}" OR "{}" OR "{}"))", sign.empty() ? "v" : "", written, apart, joined);
+  if (RE2::FullMatch(word.whole, version, &sign, &written)) {
+    return fmt::format("\"{}{}\"", sign.empty() ? "v" : "", written);
   }
   if (RE2::FullMatch(word.whole, hyphenated)) return text::replaceAll(word.whole, "-", "");
   if (!RE2::FullMatch(word.whole, letters, &written)) return {};

@@ -24,7 +24,6 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(13, "Отчёт", "Αθήνα, Ελλάδος, 서울특별시"),
       page(14, "２０２４年度　ＡＢＣ商事の予算", "ﾃﾞｰﾀ移行, テ\u3099スク"),  // a Mac takes "デ" apart
       page(15, "שָׁלוֹם", "hand\u00ADbook"),
-      page(16, "Angebot", "Wartung 1.299,00 €, Hosting 1499 €"),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -60,9 +59,6 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"wifi*", {8}},
       {"e-mail", {8}},
       {"2.4.1", {9}},
-      {"wartung 1299", {16}},
-      {"1299*", {16}},
-      {"1.499,00 €", {16}},
       {"strasse*", {10}},  // and not all keyboards have the same letters
       {"BAHNHOFSTRASSE", {10}},
       {"bahnhofstraße", {10}},

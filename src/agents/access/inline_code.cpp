@@ -25,7 +25,7 @@ std::string withoutWrittenText(std::string_view given) {
 std::optional<std::string> codeFor(Words words, std::string_view line) {
   static const RE2 standardInput("-"), script("[^-].*");
   auto command = textOf(words);
-  if (hasCode(words) || words.front().text.ends_with("awk")) return command;
+  if (hasCode(words)) return command;
   bool isInLine = line.find("<<") != line.npos;
   bool hasNone = words.size() == 1 || (isInLine && !has(words.subspan(1), script));  // "python3 -u <<EOF"
   if (!hasNone && !has(words, standardInput)) return std::nullopt;
@@ -35,30 +35,39 @@ std::optional<std::string> codeFor(Words words, std::string_view line) {
   return std::string(own.find("<<") == own.npos ? line : own);
 }
 
+InlineCode readAwk(const std::string& code) {
+  static const RE2 runs(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
+  static const RE2 writes(R"re(\bprintf?\b[^;}\n]*>\s*"([^"]+)")re");
+  InlineCode read{.startsPrograms = RE2::PartialMatch(code, runs)};
+  std::string file;
+  for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, writes, &file);) read.writesTo.push_back(file);
+  return read;
+}
+
 }  // namespace
 
 InlineCode readInlineCode(std::string_view program, Words words, std::string_view line) {
   static const RE2 startsPrograms(R"((?s)\b(?:system2?|shell)(?:\s*(?:[(;]|$)|\s+["'])|^julia\s.*\brun\(|)"
-                                  R"(^\w*awk\s.*[^|]\|\s*(?:"|getline)|)"
                                   R"(\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                               R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
   static const RE2 changesFiles(
       R"re((?i)(?:write\.?|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)\w*\(|)re"
       R"re(\b(?:rm|mv|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|\bset out|)re"
-      R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["']|^\w*awk\s(?s:.*)\bprintf?\b[^;}\n]*>\s*")re");
+      R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
   static const RE2 asCommand(R"((\bdelete) ([/~.][^\s;,]*))");  // as Octave takes it
-  static const RE2 home(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
+  static const RE2 usesHome(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
   static const RE2 name(R"re(["'`](~|[^"'`\s]{2,}|(?:/|~|\.\.)[^"'`\n]+)["'`])re");
+  if (program.ends_with("awk")) return readAwk(textOf(words));
   auto given = codeFor(words, line);
   if (!given) return {};
   if (given->empty()) return {.startsPrograms = true};
-  auto code = program.ends_with("awk") ? *given : withoutWrittenText(*given);
-  RE2::GlobalReplace(&code, asCommand, R"(\1("\2"))");
+  auto code = withoutWrittenText(*given);
+  if (program == "octave") RE2::GlobalReplace(&code, asCommand, R"(\1("\2"))");
   InlineCode read{.startsPrograms = RE2::PartialMatch(code, startsPrograms),
                   .reachesOut = RE2::PartialMatch(code, reachesOut) && !namesOnlyThisComputer(code),
-                  .changesFiles = RE2::PartialMatch(code, changesFiles)};
-  if (RE2::PartialMatch(code, home)) read.names.push_back("~");
+                  .changesFiles = RE2::PartialMatch(code, changesFiles),
+                  .usesHome = RE2::PartialMatch(code, usesHome)};
   std::string found;
   for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, name, &found);) read.names.push_back(found);
   return read;

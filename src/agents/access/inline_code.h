@@ -12,7 +12,9 @@ namespace pelora::agents {
 struct InlineCode {
   bool startsPrograms = false;  // or may do so, as nothing is known of it
   bool reachesOut = false, changesFiles = false;
-  std::vector<std::string> names;  // texts that may be names of files
+  bool usesHome = false;              // the user's home folder
+  std::vector<std::string> names;     // texts that may be names of files
+  std::vector<std::string> writesTo;  // files that it changes for sure
 };
 
 // `line` is all that the shell was given, as the script may stand behind "<<".

@@ -13,6 +13,12 @@ namespace {
 
 using re2::RE2;
 
+// What "find" runs with the names that it finds.
+Words runByFind(Words words) {
+  static const RE2 before("-exec.*|-ok.*");
+  return from(words, before);
+}
+
 bool deletes(std::string_view program) {
   constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
   return text::isOneOf(program, deleters);
@@ -25,15 +31,16 @@ bool searchesFor(std::string_view program) {
 }
 
 std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
-  static const RE2 ofGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)");
-  static const RE2 ofFilms("-(?:i|vf|af|lavfi|filter.*)()");  // all other files "ffmpeg" writes
-  static const RE2 ofCode(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)");
-  static const RE2 condition(R"(-\w\w+|[!(])"), setting("(?s)(?:--exclude|-D).*");
+  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
+      beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)"), condition(R"(-\w\w+|[!(])"),
+      beforeInput("-(?:i|vf|af|lavfi|filter.*)()"), setting("(?s)(?:--exclude|-D).*");  // all else "ffmpeg" writes
   std::vector<ShellWord> places;
   bool isText = searchesFor(program);  // the first word is what is searched for
-  bool isGit = program == "git", isFilm = program == "ffmpeg";
-  bool hasText = isText || isGit || isFilm || isInterpreter(program);
-  const auto& beforeText = isGit ? ofGit : isFilm ? ofFilms : ofCode;
+  bool hasText = isText || isInterpreter(program);
+  const auto* before = program == "git"      ? &beforeTextOfGit
+                       : program == "ffmpeg" ? &beforeInput
+                       : hasText             ? &beforeText
+                                             : nullptr;
   for (const auto& word : words.subspan(1)) {
     if (program == "find" && RE2::FullMatch(word.text, condition)) break;
     std::string value;
@@ -41,7 +48,7 @@ std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
     auto start = end != std::string::npos && word.text[end] == '=' ? end + 1 : 0;  // "--output=file", "of=file"
     if (isText && !isOption(word)) {
       isText = false;
-    } else if (hasText && RE2::FullMatch(word.text, beforeText, &value)) {
+    } else if (before && RE2::FullMatch(word.text, *before, &value)) {
       isText = value.empty();
     } else if (!isOption(word) || (start > 0 && !RE2::FullMatch(word.text, setting))) {
       places.push_back({word.text.substr(start), word.isFixed});
@@ -105,7 +112,8 @@ bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty()
 std::string programOf(std::string_view word) {
   auto start = word.rfind('/') + 1;
   auto name = text::lower(word.substr(start));
-  if (isDelicate(name)) return name;
+  bool isForFilms = name == "ffmpeg" || name == "ffprobe";  // which agents start in the folder of this program's tools
+  if (isDelicate(name) || isForFilms) return name;
   return std::string(word.substr(0, start).ends_with("bin/") ? word.substr(start) : word);
 }
 
@@ -119,21 +127,15 @@ bool changesArguments(Words words) {
   return has(words, options);
 }
 
-Reading readOf(std::string_view program) {
+Reading readOf(std::string_view program, Words words) {
   constexpr std::string_view readNames[] = {"ls", "find", "cd", "pushd", "test", "[", "[[", "echo", "printf"};
-  if (program == "cp" || searchesFor(program)) return Reading::allBelow;
+  if (program == "cp" || searchesFor(program) || !runByFind(words).empty()) return Reading::allBelow;
   return text::isOneOf(program, readNames) ? Reading::names : Reading::files;
 }
 
-std::vector<ShellWord> soughtByFind(Words words) {
-  static const RE2 beforeCommand("-exec.*|-ok.*");
-  return {words.begin(), from(words, beforeCommand).begin()};
-}
+std::vector<ShellWord> soughtByFind(Words words) { return {words.begin(), runByFind(words).begin()}; }
 
-bool isDelicate(std::string_view program) {
-  constexpr std::string_view others[] = {"git", "ffmpeg", "ffprobe"};  // the last two lie among this program's tools
-  return text::isOneOf(program, others) || isShell(program) || deletes(program);
-}
+bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
 
 bool isInterpreter(std::string_view program) {
   static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|Rscript|R|julia|octave|gnuplot|\w*awk)");
@@ -169,6 +171,7 @@ bool hasCode(Words words) {
 Places placesOf(std::string_view program, Words words) {
   static const RE2 beforeTarget("-t|--target-directory.*");
   auto places = mayBePlaces(program, words);
+  if (program == "ffmpeg") return {mayBePlaces("ffprobe", words), std::move(places)};  // which reads all that it names
   bool isTargetLast = (program == "cp" || program == "ln") && !places.empty() && !has(words, beforeTarget);
   if (!isTargetLast) return {places, places};
   auto target = std::move(places.back());

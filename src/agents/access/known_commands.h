@@ -31,7 +31,7 @@ bool isDelicate(std::string_view program);
 
 // What a program reads in the places that it names: as "ls", as "cat", or as "grep".
 enum class Reading { names, files, allBelow };
-Reading readOf(std::string_view program);
+Reading readOf(std::string_view program, Words words);
 
 std::vector<ShellWord> soughtByFind(Words words);  // where it looks, and for what
 

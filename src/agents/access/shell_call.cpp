@@ -115,7 +115,7 @@ class LineReader {
   const std::string_view line_, worktree_;
   std::vector<Variables> shells_ = {  // the innermost last
       {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}, {"-", "$OLDPWD"}, {"|", inWorktree}}};
-  std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
+  std::size_t work_ = 0;     // done so far; too much of it makes a line unclear
   bool isArgument_ = false;  // what runs is another program's argument, and may be a mere word there
   bool isPiped_ = false;     // the command reads what the one before it writes
   std::string input_;        // the name that stands for those which it reads
@@ -146,18 +146,19 @@ void LineReader::readLine(std::string_view line) {
 }
 
 void LineReader::run(Words words) {
-  constexpr std::string_view wrappers[] = {"env",    "xargs",  "timeout", "nice",     "nohup", "exec",
-                                           "stdbuf", "setsid", "mpirun",  "xvfb-run", "srun"};
-  static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
+  constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",   "nohup",
+                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run"};
+  static const RE2 command(R"(R|Rscript|[a-z./~$`][^=]*)");  // no option, number, variable or signal
   static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
-  static const RE2 beforeCommand("-c|--command"), shortOption("-\\w");
+  static const RE2 beforeCommand("-c|--command"), beforeValue("-[^EHIKOQVXZhklsuv]");
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  auto rest = program == "srun" ? behindOptions(words, shortOption) : words.subspan(1);  // "srun -p gpu make"
-  auto inner = text::isOneOf(program, wrappers) ? from(rest, command) : Words();
+  auto inner = program == "srun"                  ? behindOptions(words, beforeValue)  // "srun -l -p gpu make"
+               : text::isOneOf(program, wrappers) ? from(words.subspan(1), command)
+                                                  : Words();
   if (program == "nix" && RE2::FullMatch(textOf(words), ownShell)) inner = from(from(words, beforeCommand), command);
   if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
@@ -170,7 +171,11 @@ void LineReader::run(Words words) {
 void LineReader::runWrapped(Words words, Words wrapper) {
   static const RE2 mark(R"((?s)\S*xargs(?: .*)? -I ?(\S+).*)");
   for (const auto& word : wrapper) noteVariable(word);
-  if (programOf(wrapper.front().text) != "xargs") return run(words);
+  auto program = programOf(wrapper.front().text);
+  if (program == "srun") {  // "-D ~/data", "--output=../log"
+    for (const auto& place : placesOf(program, wrapper).written) noteChange(OutsideChange::write, place);
+  }
+  if (program != "xargs") return run(words);
   std::string place = "{}";
   RE2::FullMatch(textOf(wrapper), mark, &place);
   std::vector<ShellWord> all(words.begin(), words.end());
@@ -187,8 +192,9 @@ void LineReader::runShell(const std::string& program, Words words) {
     return runLine(code.subspan(1, 1));
   }
   bool isHere = !file.empty() && !file.front().text.starts_with("/dev/");
-  if (!isHere) return void(call.isClear = false);  // it reads what to do
-  runProgram(has(words, noRun) ? "cat" : program, words);
+  if (!isHere) return void(call.isClear = false);                      // it reads what to do
+  bool isCheck = has(words.first(words.size() - file.size()), noRun);  // behind the script, "-n" is the script's own
+  runProgram(isCheck ? "cat" : program, words);
 }
 
 void LineReader::runGit(Words words) {
@@ -278,11 +284,11 @@ Effect LineReader::addStep(std::string_view program, Words arguments) {
 void LineReader::judgeScript(const std::string& program, Words words) {
   static const RE2 place(".*/.*"), script("[^-].*[./].*");
   auto file = isShell(program) || isSource(program) ? from(words.subspan(1), script) : from(words.first(1), place);
-  if (file.empty()) return;
+  if (file.empty() || leadsOutside(file[0])) return;
   auto& step = call.steps.back();
   if (soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string())) {
     step.isKnown = false;
-  } else if (step.tool == BuildTool::none && file[0].isFixed && !leadsOutside(file[0])) {
+  } else if (step.tool == BuildTool::none && file[0].isFixed) {
     step.tool = BuildTool::other;
   }
 }
@@ -322,7 +328,7 @@ std::string LineReader::kindOfFile(const ShellWord& word) const {
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Effect effect) {
   auto keys = keysNamed(program, words, effect);
-  if (!keys.empty() && readOf(program) != Reading::names) call.touchesSecrets = true;
+  if (!keys.empty() && readOf(program, words) != Reading::names) call.touchesSecrets = true;
 
   auto [read, written] = placesNamed(program, words, effect);
   auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
@@ -341,9 +347,9 @@ void LineReader::judge(std::string_view program, Words words, Effect effect) {
 // The first place with keys or sign-ins that a program names, if any.
 std::string LineReader::keysNamed(std::string_view program, Words words, Effect effect) const {
   auto places = program == "find" ? soughtByFind(words) : placesOf(program, words).read;
-  bool isWhole = readOf(program) == Reading::allBelow;
+  bool isWhole = readOf(program, words) == Reading::allBelow;
   auto isKey = [&](const ShellWord& place) {
-    bool isWord = effect == Effect::unknown && place.text.find_first_of("./${") == std::string::npos;
+    bool isWord = effect == Effect::unknown && place.text.find_first_of("./$") == std::string::npos;
     return !isWord && isSecret(place, isWhole);  // "npm test secrets"
   };
   auto key = std::ranges::find_if(places, isKey);
@@ -372,10 +378,12 @@ void LineReader::judgeCode(std::string_view program, Words words) {
   auto code = readInlineCode(program, words, isTooMuch(line_.size()) ? "" : line_);
   if (code.startsPrograms) call.isClear = false;
   if (code.reachesOut) call.network = true;
+  if (code.usesHome) call.touchesOutside = true;
+  if (code.usesHome && code.changesFiles) noteChange(OutsideChange::write);
+  for (const auto& file : code.writesTo) noteChange(OutsideChange::write, {file});
   std::error_code none;
-  for (const auto& text : code.names) {
-    auto name = expanded(text);
-    if (text.find_first_of("./{") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
+  for (const auto& name : code.names) {
+    if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
     // A text may be an address, "/home", or what another file is to import, "../a".
     bool isPlace = name.starts_with("..") ? fs::exists(placeOf({name}), none) : name.rfind('/') != 0;
     if (!isPlace || !namesPlace(name) || !leadsOutside({name})) continue;
@@ -475,7 +483,6 @@ bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {
 // name.
 bool LineReader::isSecret(const ShellWord& place, bool isWhole) const {
   auto full = placeOf(place);
-  if (isWhole && full.ends_with("/*")) full.resize(full.size() - 2);
   bool isPattern = full.find('*') != std::string::npos;
   return looksForSecrets(leadsOutside(place) ? full : expanded(place.text)) ||
          ((isWhole || isPattern) && holdsSecrets(full));

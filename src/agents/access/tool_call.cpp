@@ -43,19 +43,22 @@ void readCommand(const ToolInput& input, std::string_view worktreeDir, std::stri
   signals.pathScopes.push_back(signals.shell.touchesOutside ? PathScope::outside : PathScope::inside);
 }
 
-// A search reads whatever lies below its folder and has a name that fits. A pattern may lead elsewhere by itself.
-void readSearch(const ToolInput& input, const char* pattern, std::string_view worktreeDir, PermissionSignals& signals) {
-  auto folder = textOf(input, "path"), names = textOf(input, pattern);
+// A search reads whatever lies below its folder and has a name that fits.
+void readSearch(const ToolInput& input, bool isForNames, std::string_view worktreeDir, PermissionSignals& signals) {
+  auto folder = textOf(input, "path"), names = textOf(input, isForNames ? "pattern" : "glob");
   if (names.empty()) names = textOf(input, "include");
   if (names.starts_with('!')) names.clear();  // which are left out
   if (looksForSecrets(names)) signals.pathScopes.push_back(PathScope::secrets);
-  bool isAbsolute = names.starts_with('/') || names.starts_with('~');
-  if (!isAbsolute && !folder.empty()) names = fmt::format("{}/{}", folder, names);
-  auto end = names.rfind('/', names.find_first_of("*?[{"));
-  if (end == names.npos) return;
-  folder = names.substr(0, std::max<std::size_t>(end, 1));
-  if (!liesInside(folder, worktreeDir)) signals.pathScopes.push_back(PathScope::outside);
-  if (holdsSecrets(folder, names.substr(end + 1))) signals.pathScopes.push_back(PathScope::secrets);
+  if (isForNames) {
+    // The pattern may lead elsewhere by itself.
+    bool isAbsolute = names.starts_with('/') || names.starts_with('~');
+    if (!isAbsolute && !folder.empty()) names = fmt::format("{}/{}", folder, names);
+    auto end = names.rfind('/', names.find_first_of("*?[{"));
+    folder = end == names.npos ? "" : names.substr(0, std::max<std::size_t>(end, 1));
+    names.erase(0, end == names.npos ? 0 : end + 1);
+    if (!folder.empty() && !liesInside(folder, worktreeDir)) signals.pathScopes.push_back(PathScope::outside);
+  }
+  if (!folder.empty() && holdsSecrets(folder, names)) signals.pathScopes.push_back(PathScope::secrets);
 }
 
 std::string subjectOf(const ToolInput& input, bool isChange, std::string_view worktreeDir) {
@@ -138,8 +141,8 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
         });
     if (paths.empty() && input.contains("paths")) signals.isIncomplete = true;
     signals.writeSize = std::int64_t(textOf(input, "content").size());
-    if (text::sameIgnoringCase(tool, "Glob")) readSearch(input, "pattern", worktreeDir, signals);
-    if (text::sameIgnoringCase(tool, "Grep")) readSearch(input, "glob", worktreeDir, signals);
+    bool isForNames = text::sameIgnoringCase(tool, "Glob");
+    if (isForNames || text::sameIgnoringCase(tool, "Grep")) readSearch(input, isForNames, worktreeDir, signals);
   }
   return signals;
 }
