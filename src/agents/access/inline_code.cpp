@@ -47,8 +47,9 @@ InlineCode readAwk(const std::string& code) {
 }  // namespace
 
 InlineCode readInlineCode(std::string_view program, Words words, std::string_view line) {
-  static const RE2 startsPrograms(R"((?s)\b(?:system2?|shell)(?:\s*(?:[(;]|$)|\s+["'])|^julia\s.*\brun\(|)"
-                                  R"(\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
+  static const RE2 startsPrograms(
+      R"((?s)\bsystem2?(?:\s*(?:[(;]|$)|\s+["'])|^(?:julia\s.*\brun|R(?:script)?\s.*\bshell)\(|)"
+      R"(\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reachesOut(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                               R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
   static const RE2 changesFiles(

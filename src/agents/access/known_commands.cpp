@@ -196,7 +196,7 @@ Effect effectOf(const std::string& command) {
       "unix2dos dos2unix",
       " ");
   static const RE2 reads(
-      R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum|)"
+      R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum|shellcheck|)"
       R"((?:svn|hg|docker|podman)(?: compose)? (?:annotate|blame|cat|diff|images|info|logs?|ps|status))(?: .*)?)");
   static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
                            R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--o).*|)"

@@ -48,14 +48,6 @@ bool mayHoldWork(std::string place) {
   return isThere;
 }
 
-// What stands behind a program and its own options.
-Words behindOptions(Words words, const RE2& beforeValue) {
-  for (words = words.subspan(1); !words.empty() && isOption(words[0]) && words[0].text != "--version";) {
-    words = words.subspan(std::min<std::size_t>(RE2::FullMatch(words[0].text, beforeValue) ? 2 : 1, words.size()));
-  }
-  return words;
-}
-
 bool isSource(std::string_view program) { return program == "source" || program == "."; }
 
 // Goes through a line as a shell would: from command to command, with folders and variables as they are by then.
@@ -150,15 +142,13 @@ void LineReader::run(Words words) {
                                            "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run"};
   static const RE2 command(R"(R|Rscript|[a-z./~$`][^=]*)");  // no option, number, variable or signal
   static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
-  static const RE2 beforeCommand("-c|--command"), beforeValue("-[^EHIKOQVXZhklsuv]");
+  static const RE2 beforeCommand("-c|--command");
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  auto inner = program == "srun"                  ? behindOptions(words, beforeValue)  // "srun -l -p gpu make"
-               : text::isOneOf(program, wrappers) ? from(words.subspan(1), command)
-                                                  : Words();
+  auto inner = text::isOneOf(program, wrappers) ? from(words.subspan(1), command) : Words();
   if (program == "nix" && RE2::FullMatch(textOf(words), ownShell)) inner = from(from(words, beforeCommand), command);
   if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
@@ -171,11 +161,7 @@ void LineReader::run(Words words) {
 void LineReader::runWrapped(Words words, Words wrapper) {
   static const RE2 mark(R"((?s)\S*xargs(?: .*)? -I ?(\S+).*)");
   for (const auto& word : wrapper) noteVariable(word);
-  auto program = programOf(wrapper.front().text);
-  if (program == "srun") {  // "-D ~/data", "--output=../log"
-    for (const auto& place : placesOf(program, wrapper).written) noteChange(OutsideChange::write, place);
-  }
-  if (program != "xargs") return run(words);
+  if (programOf(wrapper.front().text) != "xargs") return run(words);
   std::string place = "{}";
   RE2::FullMatch(textOf(wrapper), mark, &place);
   std::vector<ShellWord> all(words.begin(), words.end());
@@ -201,7 +187,10 @@ void LineReader::runGit(Words words) {
   static const RE2 beforeValue("-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source)");
   static const RE2 alias(R"((?is)alias\..*)");
   if (has(words, alias)) call.isClear = false;
-  auto rest = behindOptions(words, beforeValue);
+  auto rest = words.subspan(1);  // without the options in front of git's own command
+  while (!rest.empty() && isOption(rest[0]) && rest[0].text != "--version") {
+    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest[0].text, beforeValue) ? 2 : 1, rest.size()));
+  }
   if (!rest.empty() && !rest[0].isFixed) call.isClear = false;
   auto effect = addStep("git", rest);
   if (rest.empty()) return;
@@ -286,7 +275,9 @@ void LineReader::judgeScript(const std::string& program, Words words) {
   auto file = isShell(program) || isSource(program) ? from(words.subspan(1), script) : from(words.first(1), place);
   if (file.empty() || leadsOutside(file[0])) return;
   auto& step = call.steps.back();
-  if (soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string())) {
+  bool isEnvironment = programOf(file[0].text) == "activate";  // "deploy/.venv/bin/activate"
+  if (!isEnvironment &&
+      soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string())) {
     step.isKnown = false;
   } else if (step.tool == BuildTool::none && file[0].isFixed) {
     step.tool = BuildTool::other;
