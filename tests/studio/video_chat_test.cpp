@@ -8,6 +8,7 @@
 #include "fakes/scripted_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
 #include "studio/studio.h"
+#include "studio/workspace/workspaces.h"
 #include "wiki/schema.h"
 
 using testing::AllOf;
