@@ -191,8 +191,9 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Contex
   bool wasUsed =
       data != product::dataFolder() && files::read(daemon_lock::fileOf(*parts.configuration)).value_or("") == data;
   if (wasUsed && mayBeLocked(data)) {
-    return fail("the data folder {} is empty; its disk may be locked. To begin anew, name another as local_data_dir",
-                data.string());
+    return fail(
+        "nothing is left of the data folder {}; its disk may be locked. To begin anew, name another as local_data_dir",
+        data.string());
   }
   parts.configuration->keepDataFolder(data);
   auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");

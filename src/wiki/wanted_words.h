@@ -31,7 +31,7 @@ std::string withUmlauts(std::string text);
 std::string withBlanks(std::string_view text);
 
 // As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and the other way round,
-// "v2.4.1" for "2.4.1", "1.299,00" for "1299". Empty where there is no other way.
+// "v2.4.1" for "2.4.1". Empty where there is no other way.
 std::string otherSpellings(const WantedWord& word);
 
 // Quotes keep a phrase together, and a "*" at the end tells that the last word is being typed. Everything else is just

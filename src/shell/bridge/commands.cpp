@@ -71,7 +71,8 @@ Result<std::string> openLocalFolder(platform::Desktop& desktop, const Call& call
 Result<std::string> openDiagnostics(platform::Desktop& desktop) {
   auto written = textMember(TRY(readBridgeConfig()), "local_data_dir");
   auto data = text::isBlank(written) ? product::dataFolder() : TRY_IN("local_data_dir", fromHome(written));
-  if (!text::isBlank(written) && mayBeLocked(data)) return fail("{} is empty; its disk may be locked", data.string());
+  if (!text::isBlank(written) && mayBeLocked(data))
+    return fail("nothing is left of {}; its disk may be locked", data.string());
   auto logs = data / "logs";
   if (auto made = files::makeFolders(logs); !made) return fail("create diagnostics folder {}", made.error().text());
   TRY_IN("open diagnostics folder", desktop.openFolder(logs));

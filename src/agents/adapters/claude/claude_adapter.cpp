@@ -135,10 +135,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .input = request.input,
                             .response = request.response,
                             .profile = request.profile};
-  if (!request.attachments.empty()) {
-    auto files = TRY_IN("Claude attachment could not be prepared", options_.filesOf(context, request));
-    message.attachments = TRY(encoded(files));
-  }
+  if (!request.attachments.empty()) message.attachments = TRY(encoded(TRY(options_.filesOf(context, request))));
   auto tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
     message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
