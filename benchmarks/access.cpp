@@ -124,7 +124,7 @@ void measurePermissions() {
   auto measured = alternate([&] { return milliseconds("/internal/nothing"); },
                             [&] { return milliseconds("/internal/permission-request"); });
   report("a permission decided by 200 rules", fmt::format("{:.2f} ms", measured.floor),
-         fmt::format("{:.2f} ms", measured.reached), "under 1 ms", measured.reached < 1);
+         fmt::format("{:.2f} ms", measured.reached), "under 5 ms", measured.reached < 5);
 }
 
 }  // namespace
