@@ -39,6 +39,8 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
   auto file = home.path().string() + "/Library/Application Support/Pelora/config.json";
   auto signedIn = fmt::format(R"({{"bridge_port":{},"access_token":"token","remote_access_enabled":true}})", port);
   auto signedOut = fmt::format(R"({{"bridge_port":{}}})", port);
+  const auto vault = home.path() / "vault", data = vault / "pelora";  // on a disk that is locked
+  fs::create_directory(vault);
   struct Case {
     std::string config, command, arguments;
     int status;
@@ -65,6 +67,8 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
       {"{}", "bridge_get_port", "{}", 200, "", "error: bridge_port not yet written - daemon may still be starting", ""},
       {signedOut, "open_bridge_resource", R"({"resourceId":"Diagnostics"})", 200, "", "error: unknown bridge resource",
        ""},
+      {fmt::format(R"({{"local_data_dir":"{}"}})", data.string()), "open_diagnostics_folder", "{}", 200, "",
+       fmt::format("error: nothing is left of {}; its disk may be locked", data.string()), ""},
       {signedOut, "open_local_folder_cmd", R"({"path":"relative"})", 200, "", "error: choose an existing local folder",
        ""},
       {signedOut, "open_local_folder_cmd", R"({"path":" /tmp "})", 200, "", "null", ""},
@@ -77,6 +81,7 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
     EXPECT_EQ(running.invoke(command, arguments), expected) << command;
     EXPECT_EQ(bridge.asked, asked) << command;
   }
+  EXPECT_TRUE(fs::is_empty(vault)) << "or it couldn't be unlocked any more";
   bridge.name = "other";
   home.configure(signedOut);
   auto refusal =
