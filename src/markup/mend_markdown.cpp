@@ -13,8 +13,8 @@ namespace pelora::markup {
 
 namespace {
 
-// A run of "*" that the parser found no use for, by its place in the source.
-struct Stray {
+// "**" or "***", by its place in the source.
+struct Mark {
   std::size_t begin, end;
 };
 
@@ -37,11 +37,6 @@ std::string edited(std::string_view source, std::vector<Edit> edits) {
 }
 
 bool isGap(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
-
-// Punctuation that can change sides with a mark without becoming a part of other markup.
-bool isMovable(char32_t c) {
-  return isGap(c) || c > 0x7F || std::string_view("\"',.:;?!").find(char(c)) != std::string_view::npos;
-}
 
 // Mends what readers would take for something else from the beginning. It has to be read without struck text.
 class SignMender {
@@ -134,9 +129,10 @@ class SignMender {
 // Goes through the paragraphs of a source and notes what is to be changed in it.
 class Mender {
  public:
-  explicit Mender(std::string_view source) : source_(source) {}
+  explicit Mender(std::string_view source) : source_(source), read_(withoutMarks(source)) {}
 
   std::string mended() {
+    readMarkdown(read_, *this);
     keepLines();
     return edited(source_, std::move(edits_));
   }
@@ -148,23 +144,36 @@ class Mender {
 
   void text(MD_TEXTTYPE type, std::string_view text) {
     if (type == MD_TEXT_SOFTBR) lineEnds_.push_back(source_.find_first_of("\r\n", blockEnd_));
-    auto offset = placeIn(source_, text);
+    auto offset = placeIn(read_, text);
     if (!offset) return;
     if (blockEnd_ == 0) blockBegin_ = *offset;
     blockEnd_ = *offset + text.size();
     if (type != MD_TEXT_NORMAL) return;
-    for (auto begin = text.find("**"); begin != text.npos; begin = text.find("**", begin)) {
-      auto end = std::min(text.find_first_not_of('*', begin), text.size());
-      strays_.push_back({*offset + begin, *offset + end});
+    for (auto begin = text.find(letter); begin != text.npos; begin = text.find(letter, begin)) {
+      auto end = std::min(text.find_first_not_of(letter, begin), text.size());
+      marks_.push_back({*offset + begin, *offset + end});
       begin = end;
     }
   }
 
  private:
+  // The parser gets a letter for each "*" of a mark: it would take the second "**" of "**A (b)**と**C**" for a beginning,
+  // as a bracket stands before it and no blank behind it.
+  static constexpr char letter = '\1';
+  static std::string withoutMarks(std::string_view source) {
+    static const RE2 found(R"((?m)^[ \t>+-]*\*{3}[ \t\r]*$|\\.|\*{4,}|(\*{2,3}))");  // not a rule, nor "PIN: ****"
+    std::string text(source);
+    re2::StringPiece rest(source.data(), source.size()), mark;
+    while (RE2::FindAndConsume(&rest, found, &mark)) {
+      if (!mark.empty()) text.replace(mark.data() - source.data(), mark.size(), mark.size(), letter);
+    }
+    return text;
+  }
+
   char32_t before(std::size_t offset) const { return lastCharacter(source_.substr(0, offset)); }
   char32_t after(std::size_t offset) const { return firstCharacter(source_.substr(offset)); }
 
-  bool isAtEdge(const Stray& stray) const { return stray.begin == blockBegin_ || stray.end == blockEnd_; }
+  bool isAtEdge(const Mark& mark) const { return mark.begin == blockBegin_ || mark.end == blockEnd_; }
 
   // Lines end where they are meant to, as in addresses, unless a text was filled: most of its lines end only where the
   // next word had no room.
@@ -184,56 +193,44 @@ class Mender {
     for (auto end : lineEnds_) edits_.push_back({end, 0, "  "});
   }
 
+  // A mark right behind a word ends what the last one, right before a word, has begun. Those left over make pairs, too.
   void mendBlock() {
-    const Stray* opener = nullptr;
-    for (const auto& stray : strays_) {
-      bool standsAlone = isGap(before(stray.begin)) && isGap(after(stray.end));
-      if (standsAlone && !isAtEdge(stray)) continue;  // "2 ** 8"
-      if (opener) {
-        mendPair(*opener, stray);
-        opener = nullptr;
-      } else {
-        opener = &stray;
+    std::vector<Mark> open;
+    for (const auto& mark : marks_) {
+      bool begins = !isGap(after(mark.end)), ends = !isGap(before(mark.begin));
+      if (ends && !open.empty() && !isGap(after(open.back().end))) {
+        mendPair(open.back(), mark);
+        open.pop_back();
+      } else if (begins || ends || isAtEdge(mark)) {  // not "2 ** 8"
+        open.push_back(mark);
       }
     }
-    if (opener && isAtEdge(*opener)) remove(*opener);
-    strays_.clear();
+    for (std::size_t i = 1; i < open.size(); i += 2) mendPair(open[i - 1], open[i]);
+    if (open.size() % 2 == 1 && isAtEdge(open.back())) remove(open.back());
+    marks_.clear();
     blockEnd_ = 0;
   }
 
-  void remove(const Stray& stray) { edits_.push_back({stray.begin, stray.end - stray.begin, ""}); }
+  void remove(const Mark& mark) { edits_.push_back({mark.begin, mark.end - mark.begin, ""}); }
 
-  // Moves both marks inwards over blanks and punctuation, to where they hold.
-  void mendPair(const Stray& opener, const Stray& closer) {
+  // Moves both marks inwards over blanks. Where they don't hold there either, tags do.
+  void mendPair(const Mark& opener, const Mark& closer) {
+    constexpr std::size_t longest = 900;  // readers take a tag for one only where it ends soon
+    auto all = source_.substr(opener.end, closer.begin - opener.end), words = text::trim(all);
+    std::size_t begin = words.data() - source_.data(), end = begin + words.size();
+    bool holds = canOpenEmphasis(begin > opener.end ? ' ' : before(opener.begin), firstCharacter(words)) &&
+                 canCloseEmphasis(lastCharacter(words), end < closer.begin ? ' ' : after(closer.end));
+    if (holds && words.size() == all.size()) return;
     remove(opener);
     remove(closer);
-    auto begin = opener.end, end = closer.begin;
-    auto outside = before(opener.begin);
-    while (begin < end && !canOpenEmphasis(outside, after(begin))) {
-      outside = after(begin);
-      if (!isMovable(outside)) return;
-      begin += lengthOf(outside);
-    }
-    outside = after(closer.end);
-    while (begin < end && !canCloseEmphasis(before(end), outside)) {
-      outside = before(end);
-      if (!isMovable(outside)) return;
-      end -= lengthOf(outside);
-    }
-    bool moved = begin != opener.end || end != closer.begin;
-    if (begin >= end || !moved) return;
-    edits_.push_back({begin, 0, "**"});
-    edits_.push_back({end, 0, "**"});
+    if (words.empty() || (!holds && words.size() > longest)) return;
+    edits_.push_back({begin, 0, holds ? "**" : "<b>"});
+    edits_.push_back({end, 0, holds ? "**" : "</b>"});
   }
 
-  static std::size_t lengthOf(char32_t character) {
-    std::string text;
-    text::append(text, character);
-    return text.size();
-  }
-
-  std::string_view source_;
-  std::vector<Stray> strays_;
+  const std::string_view source_;
+  const std::string read_;  // what the parser gets, place by place
+  std::vector<Mark> marks_;
   std::vector<Edit> edits_;
   std::size_t blockBegin_ = 0, blockEnd_ = 0;
   std::vector<std::size_t> lineEnds_;  // within paragraphs
@@ -245,9 +242,7 @@ std::string mendMarkdown(std::string_view markdown) {
   SignMender signs(markdown);
   readMarkdown(markdown, signs, markdownDialect & ~unsigned(MD_FLAG_STRIKETHROUGH));
   auto source = signs.mended();
-  Mender mender(source);
-  readMarkdown(source, mender);
-  return mender.mended();
+  return Mender(source).mended();
 }
 
 }  // namespace pelora::markup

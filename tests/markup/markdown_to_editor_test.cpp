@@ -69,13 +69,16 @@ TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
       {"**Note: **text", "**Note:** text"},
       {"a** bold **b", "a **bold** b"},
       {"** Title **", " **Title** "},
-      {"请看**“注意”**吧", "请看“**注意**”吧"},
+      {"请看**“注意”**吧", "请看<b>“注意”</b>吧"},
+      {"**返金(30日)**と**交換(14日)**", "<b>返金(30日)</b>と**交換(14日)**"},
+      {"**환불（30일）**은 **교환**과", "<b>환불（30일）</b>은 **교환**과"},
       {"- **Cut off in the mid", "- Cut off in the mid"},
-      {"**a (b)**c", "a (b)c"},
+      {"**a (b)**c and f(**d) **e**", "<b>a (b)</b>c and f(**d) **e**"},
       {"2 ** 8, \\*\\*kwargs and `**x: **y`", "2 ** 8, \\*\\*kwargs and `**x: **y`"},
       {"```\n**Note: **text\n```", "```\n**Note: **text\n```"},
       {"**right** and *right*", "**right** and *right*"},
-      {"a**.b** c and more", "a.**b** c and more"},
+      {"a**.b** c and more", "a<b>.b</b> c and more"},
+      {"PIN: ****\n\n***\n\n**a****b**", "PIN: ****\n\n***\n\n**a****b**"},
   };
   for (auto [markdown, mended] : cases) {
     EXPECT_EQ(mendMarkdown(markdown), mended);
