@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -43,7 +44,11 @@ class SignMender {
  public:
   explicit SignMender(std::string_view source) : source_(source) {}
 
-  std::string mended() { return edited(source_, std::move(edits_)); }
+  std::string mended() {
+    findDefinitions(source_.size());
+    keepWords();
+    return edited(source_, std::move(edits_));
+  }
 
   void enterBlock(MD_BLOCKTYPE type, void*) {
     begin_.reset();
@@ -56,9 +61,11 @@ class SignMender {
     outer_.pop_back();
   }
   void enterSpan(MD_SPANTYPE type, void* detail) {
-    if (type != MD_SPAN_A) return;
-    const auto& address = static_cast<MD_SPAN_A_DETAIL*>(detail)->href;
-    address_.assign(address.text, address.size);
+    if (type != MD_SPAN_A && type != MD_SPAN_IMG) return;
+    const auto& address = type == MD_SPAN_A ? static_cast<MD_SPAN_A_DETAIL*>(detail)->href
+                                            : static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src;
+    addresses_.emplace(address.text, address.size);
+    if (type == MD_SPAN_A) address_.assign(address.text, address.size);
   }
   void leaveSpan(MD_SPANTYPE type) {
     if (type == MD_SPAN_A) address_.clear();
@@ -67,9 +74,10 @@ class SignMender {
   void text(MD_TEXTTYPE type, std::string_view text) {
     auto offset = placeIn(source_, text);
     if (!offset) return;
+    findDefinitions(*offset);
     auto lineEnd = source_.substr(read_, *offset - read_).rfind('\n');
     if (lineEnd != source_.npos) lineBegin_ = read_ + lineEnd + 1;
-    read_ = *offset;
+    read_ = *offset + text.size();
     mendDate(*offset, text);
     if (type != MD_TEXT_NORMAL) return;
     if (!begin_) begin_ = offset;
@@ -78,6 +86,41 @@ class SignMender {
   }
 
  private:
+  // "[label]: address", of which readers show nothing.
+  struct Definition {
+    std::size_t line, labelEnd;
+    std::string address;  // empty where that can't be one
+  };
+
+  // Only what the parser has given no text for, so none in code.
+  void findDefinitions(std::size_t end) {
+    static const RE2 definition(R"((?m)^([ \t>*+\d.)-]*)\[([^\[\]]+)(\]):\s*<?([^\s>]*))"), sign(R"([/:#@]|\.\w)");
+    auto gap = source_.substr(read_, end - read_);
+    re2::StringPiece rest(gap.data(), gap.size()), line, label, labelEnd, address;
+    while (RE2::FindAndConsume(&rest, definition, &line, &label, &labelEnd, &address)) {
+      bool isNote = label[0] == '^' || !RE2::PartialMatch(address, sign);
+      definitions_.push_back({std::size_t(line.data() - source_.data()), std::size_t(labelEnd.data() - source_.data()),
+                              isNote ? "" : text::replaceAll(address.as_string(), "\\", "")});
+    }
+  }
+
+  // "[^1]: Ibid." and "[Ana]: Yes." are words. So is an address to which no link leads.
+  void keepWords() {
+    bool followsWords = false;
+    for (const auto& [line, labelEnd, address] : definitions_) {
+      bool isAddress = !address.empty() && addresses_.contains(address);
+      if (!isAddress) edits_.push_back({labelEnd, 0, "\\"});
+      if (isAddress && followsWords) beginParagraph(line);
+      followsWords = !isAddress;
+    }
+  }
+
+  void beginParagraph(std::size_t line) {
+    auto indentation = source_.find_first_not_of("> \t", line) - line;
+    edits_.push_back({line, 0, source_.substr(line, indentation)});
+    edits_.push_back({line, 0, "\n"});
+  }
+
   // Readers take "12. Mai" for an item of a list, and count on from the one before: "4. Mai".
   void mendDate(std::size_t offset, std::string_view text) {
     static const RE2 item("[ \\t>*+-]*(\\d+)\\. +"),
@@ -107,11 +150,7 @@ class SignMender {
     if (*begin_ >= lineBegin_ || !RE2::FullMatch(text, rule)) return;
     auto head = lineBegin_ < 2 ? 0 : source_.rfind('\n', lineBegin_ - 2) + 1;
     if (source_.substr(head, lineBegin_ - head).find('|') == source_.npos) return;
-    if (*begin_ < head) {
-      auto indentation = source_.find_first_not_of("> \t", head) - head;
-      edits_.push_back({head, 0, source_.substr(head, indentation)});
-      edits_.push_back({head, 0, "\n"});
-    }
+    if (*begin_ < head) beginParagraph(head);
     for (std::size_t i = 0; i < text.size(); ++i) {
       if (text[i] == '-' && (i == 0 || text[i - 1] != '-')) edits_.push_back({offset + i, 0, "--"});
     }
@@ -120,6 +159,8 @@ class SignMender {
   std::string_view source_;
   std::size_t read_ = 0, lineBegin_ = 0;  // how far the texts have come, and where that line begins
   std::string address_;                   // of the link that is open
+  std::set<std::string> addresses_;       // of all links and images
+  std::vector<Definition> definitions_;
   std::vector<Edit> edits_;
   std::optional<std::size_t> begin_;  // of the paragraph
   int lastItem_ = 0;                  // the number of a list's last item
@@ -157,8 +198,8 @@ class Mender {
   }
 
  private:
-  // The parser gets a letter for each "*" of a mark: it would take the second "**" of "**A (b)**と**C**" for a beginning,
-  // as a bracket stands before it and no blank behind it.
+  // The parser gets a letter for each "*" of a mark: it would take the second "**" of "**A (b)**と**C**" for a
+  // beginning, as a bracket stands before it and no blank behind it.
   static constexpr char letter = '\1';
   static std::string withoutMarks(std::string_view source) {
     static const RE2 found(R"((?m)^[ \t>+-]*\*{3}[ \t\r]*$|\\.|\*{4,}|(\*{2,3}))");  // not a rule, nor "PIN: ****"

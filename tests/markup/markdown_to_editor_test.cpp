@@ -103,6 +103,12 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "3\\. März: Start  \n12\\. Mai: Ende\n\n- 5\\. Juni\n\n1. Plan\n2. Juli\n3. August\n"},
       {"12. Mai: Ankunft\n\n13. May: rest\n\n1. **Plan**\n2. März",
        "12\\. Mai: Ankunft\n\n13\\. May: rest\n\n1. **Plan**\n2. März\n"},
+      {"A[^1] b[^2] c[^3]\n\n[^1]: Ibid.\n[^2]: Koenig (1811)\n[^3]: https://a.b",
+       "A[^1] b[^2] c[^3]\n\n[^1\\]: Ibid.  \n[^2\\]: Koenig (1811)  \n[^3\\]: <https://a.b>\n"},
+      {"[Ana]: Good morning.\n\n- [Ana]: Yes.\n\n[Web]: https://a.b\n\n```\n[Ana]: Yes.\n```",
+       "[Ana\\]: Good morning.\n\n- [Ana\\]: Yes.\n\n[Web\\]: <https://a.b>\n\n```\n[Ana]: Yes.\n```\n"},
+      {"> [a] ![b][c]\n>\n> [d]: Yes.\n> [a]: /documents/5\n> [C]: <https://a.b/x\\_y?z=1&v=2> 'T'",
+       "> [a](/documents/5) ![b](https://a.b/x_y?z=1&v=2 \"T\")\n>\n> [d\\]: Yes.\n"},
   };
   for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(markdown))), kept);
 }
