@@ -159,7 +159,8 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
 
 TEST_F(Opencode, CallsToolsByTheirOwnNames) {
   start();
-  for (auto [name, shown] : {std::pair("pelora-seg_pelora_search", "pelora_search"), std::pair("git_log", "git_log")}) {
+  for (auto [name, shown] :
+       {std::pair("pelora-ea42cfa1_pelora_search", "pelora_search"), std::pair("git_log", "git_log")}) {
     constexpr auto call =
         R"({{"part":{{"id":"{0}","sessionID":"ses_1","type":"tool","tool":"{0}","state":{{"status":"running"}}}}}})";
     server.tell("message.part.updated", fmt::format(call, name));
@@ -485,17 +486,19 @@ TEST_F(Opencode, TakesBackTheToolsOfATurn) {
     return TurnTools{{"bridge", "serve"}, std::move(held)};
   };
   OpencodeAdapter withTools(options);
+  auto asked = request();
+  asked.segmentID = "0b5e0c1c-5d43-4d0e-9a53-6f3f1c2f7a10";  // longer than services take it in a tool's name
   server.set("/session", 401);
-  EXPECT_EQ(withTools.start(life, request()).error().text(), "OpenCode authentication is required");
+  EXPECT_EQ(withTools.start(life, asked).error().text(), "OpenCode authentication is required");
   EXPECT_EQ(server.heard(), R"(POST /mcp {"config":{"command":["bridge","serve"],"enabled":true,"type":"local"},)"
-                            R"("name":"pelora-seg"})");
+                            R"("name":"pelora-52c2d9b2"})");
   (void)server.heard();
-  EXPECT_EQ(server.heard(), "POST /mcp/pelora-seg/disconnect");
+  EXPECT_EQ(server.heard(), "POST /mcp/pelora-52c2d9b2/disconnect");
   EXPECT_TRUE(file.expired());
 
   server.set("/session", 200, R"({"id":"ses_1"})");
   server.answerPrompt(allDone);
-  turn = fakes::need(withTools.start(life, request()));
+  turn = fakes::need(withTools.start(life, asked));
   events();
   EXPECT_TRUE(file.expired());
 }

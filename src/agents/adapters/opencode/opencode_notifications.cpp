@@ -26,12 +26,10 @@ std::string_view statusOf(std::string_view word) {
   return {};
 }
 
-// OpenCode puts its server's name in front of a tool's: "pelora-SEGMENT_search", perhaps with other characters for some
-// of the segment's.
+// OpenCode puts its server's name in front of a tool's.
 std::string ownNameOf(const std::string& tool, const runtime::ExecutionRequest& request) {
   auto server = opencodeToolServer(request.segmentID) + "_";
-  bool isOurs = tool.starts_with(opencodeToolServer("")) && tool.size() > server.size();
-  return isOurs ? tool.substr(server.size()) : tool;
+  return tool.starts_with(server) ? tool.substr(server.size()) : tool;
 }
 
 Error errorOf(const Trouble& trouble) {

@@ -1,5 +1,8 @@
 #include "agents/adapters/opencode/opencode_rules.h"
 
+#include "base/crypto.h"
+#include "base/text.h"
+
 namespace pelora::agents {
 
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents) {
@@ -28,6 +31,10 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
     rules.push_back(rule);
   }
   return rules;
+}
+
+std::string opencodeToolServer(std::string_view segmentID) {
+  return "pelora-" + toHex(sha256(segmentID)).substr(0, 8);
 }
 
 }  // namespace pelora::agents

@@ -16,8 +16,9 @@ enum class Subagents { ask, onlyObey };
 // what is denied: those that don't ask are denied all that the agent has to ask for.
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents = Subagents::ask);
 
-// The bridge as tool server of a turn. These rules know it by the beginning of its name.
-inline std::string opencodeToolServer(std::string_view segmentID) { return fmt::format("pelora-{}", segmentID); }
+// The bridge as tool server of a turn. These rules know it by the beginning of its name, which OpenCode puts in front
+// of each tool's: most services refuse what is longer than 64 characters then.
+std::string opencodeToolServer(std::string_view segmentID);
 
 // For a server's variable OPENCODE_CONFIG_CONTENT.
 inline constexpr auto opencodeServerSettings =
