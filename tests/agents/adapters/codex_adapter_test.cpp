@@ -101,7 +101,7 @@ TEST_F(Codex, TellsWhetherTheModelHasRefusedWhatItWasGiven) {
       {R"("message": "unexpected status 413 Payload Too Large", "codexErrorInfo": "other")",
        "error unexpected status 413 Payload Too Large (refused)"},
       {R"("message": "last status: 429", "codexErrorInfo": {"responseTooManyFailedAttempts": {"httpStatusCode": 429}})",
-       "error last status: 429"},
+       "error last status: 429. You may have hit a usage or rate limit: try again later, or check your plan."},
       {R"("message": "unexpected status 401 Unauthorized", "codexErrorInfo": "other")",
        "error Codex authentication is required: unexpected status 401 Unauthorized"},
   };

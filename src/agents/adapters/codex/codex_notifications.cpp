@@ -74,8 +74,10 @@ std::string refusalIn(std::string_view error) { return json::at(error, "error", 
 std::string messageOf(std::string_view error) {
   auto refusal = refusalIn(error);
   bool isSignedOut = error.find("401 Unauthorized") != error.npos;
+  bool isLimit = error.find("last status: 429") != error.npos;
   return (isSignedOut ? "Codex authentication is required: " : "") +
-         sanitizeAgentText(refusal.empty() ? error : refusal);
+         sanitizeAgentText(refusal.empty() ? error : refusal) +
+         (isLimit ? ". You may have hit a usage or rate limit: try again later, or check your plan." : "");
 }
 
 }  // namespace
