@@ -10,7 +10,8 @@ Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& 
   if (!session) return fail("Pelora desktop is not signed in");
   auto request = session->post(path, std::move(body), 45s);
   request.method = method;
-  return session->fetch(context, request);
+  auto answer = session->fetch(context, request);
+  return method == "GET" ? answer : orMayBeDone(std::move(answer));
 }
 
 Result<std::string> localBuilderAnswer(Bridge& bridge, const Context& context, std::string_view action,
@@ -22,6 +23,14 @@ Result<std::string> localBuilderAnswer(Bridge& bridge, const Context& context, s
   }
   auto problem = bridgeAPIProblemError(action, reply);
   return fail(reply.status == 403 ? Error(problem.text(), errors::denied) : problem);
+}
+
+Result<http::ClientResponse> orMayBeDone(Result<http::ClientResponse> answer) {
+  constexpr auto advice = "it may have been done all the same, so look before you try again";
+  bool isOfProxy = answer && (answer->status == 502 || answer->status == 504);  // which has lost the service's
+  if (isOfProxy) return fail(errors::unavailable, "HTTP {} - {}", answer->status, advice);
+  if (answer || !(answer.error().is(errors::timedOut) || answer.error().is(errors::closed))) return answer;
+  return fail(answer.error().kind(), "{} - {}", answer.error().text(), advice);
 }
 
 Error bridgeAPIProblemError(std::string_view action, const http::ClientResponse& reply) {

@@ -18,6 +18,10 @@ Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& 
 Result<std::string> localBuilderAnswer(Bridge& bridge, const Context& context, std::string_view action,
                                        std::string_view method, std::string_view path, std::string body = {});
 
+// The answer to a change. When it was lost or took too long, the error says that the change may stand: an agent would
+// make it again.
+Result<http::ClientResponse> orMayBeDone(Result<http::ClientResponse> answer);
+
 // The error for a call that the service refused, with its reason; for its own faults (5xx) only with the status.
 Error bridgeAPIProblemError(std::string_view action, const http::ClientResponse& reply);
 

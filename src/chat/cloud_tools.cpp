@@ -2,7 +2,7 @@
 
 #include "base/json_object.h"
 #include "base/product_settings.h"
-#include "bridge/cloud.h"
+#include "chat/builder_cloud.h"
 #include "wiki/sync.h"
 
 namespace pelora::chat {
@@ -20,7 +20,7 @@ Result<json::Raw> proxyCloudTool(const Context& context, const CloudSession& ses
   auto tool = "cloud tool " + text::quote(name);
   auto call = json::encode(json::object("name", name, "arguments", arguments));
   auto request = session.post(product::cloud::toolCalls, std::move(call), 60s);
-  auto reply = TRY_IN(tool, session.fetch(context, request));
+  auto reply = TRY_IN(tool, orMayBeDone(session.fetch(context, request)));
   if (!reply.succeeded()) return fail("{} failed: HTTP {}", tool, reply.status);
   auto result = json::decode<json::Raw>(reply.body);
   if (!result || !result->text.starts_with('{')) return fail("{}: bad response", tool);

@@ -94,6 +94,12 @@ TEST_F(BuilderToolsTest, AnAgentLearnsWhyACallFailed) {
     answerCalls(status, body);
     EXPECT_EQ(call("update_page"), expected);
   }
+  constexpr auto mayBeDone = " - it may have been done all the same, so look before you try again";
+  answerCalls(504, "");
+  EXPECT_EQ(call("update_page"), std::string("HTTP 504") + mayBeDone);
+  cloud.replace(std::string(product::cloud::builderToolCalls),
+                [](http::Request&, http::ResponseWriter& reply) { (void)reply.takeOver(); });
+  EXPECT_THAT(call("update_page"), testing::EndsWith(std::string("closed without an answer") + mayBeDone));
   EXPECT_EQ(call("another"), "unknown tool: another");
   cloud.replace(std::string(product::cloud::builderToolList), fakes::answers(502));
   EXPECT_EQ(call("another"), "local tool catalog failed (HTTP 502)");

@@ -41,7 +41,8 @@ TEST(CloudTools, AreRunByTheService) {
   EXPECT_EQ(call("weather"), R"({"content":[]})");
   EXPECT_EQ(cloud.calls(path).back().body, R"({"name":"weather","arguments":{"day":"today"}})");
   cloud.replace(path, fakes::answers(502));
-  EXPECT_EQ(call("weather"), R"(cloud tool "weather" failed: HTTP 502)");
+  EXPECT_EQ(call("weather"), R"(cloud tool "weather": HTTP 502 - it may have been done all the same, so look before )"
+                             "you try again");
   cloud.replace(path, fakes::answers(200, "[]"));
   EXPECT_EQ(call("weather"), R"(cloud tool "weather": bad response)");
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
