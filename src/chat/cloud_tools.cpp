@@ -21,7 +21,9 @@ Result<json::Raw> proxyCloudTool(const Context& context, const CloudSession& ses
   auto call = json::encode(json::object("name", name, "arguments", arguments));
   auto request = session.post(product::cloud::toolCalls, std::move(call), 60s);
   auto reply = TRY_IN(tool, orMayBeDone(session.fetch(context, request)));
-  if (!reply.succeeded()) return fail("{} failed: HTTP {}", tool, reply.status);
+  if (!reply.succeeded()) {
+    return fail("{} failed: {}", tool, reply.status < 500 ? refusalText(reply) : fmt::format("HTTP {}", reply.status));
+  }
   auto result = json::decode<json::Raw>(reply.body);
   if (!result || !result->text.starts_with('{')) return fail("{}: bad response", tool);
   return result;

@@ -40,6 +40,10 @@ TEST(CloudTools, AreRunByTheService) {
   cloud.replace(path, fakes::answers(200, R"({"content":[]})"));
   EXPECT_EQ(call("weather"), R"({"content":[]})");
   EXPECT_EQ(cloud.calls(path).back().body, R"({"name":"weather","arguments":{"day":"today"}})");
+  cloud.replace(path, fakes::answers(422, R"({"error":"no such day"})"));
+  EXPECT_EQ(call("weather"), R"(cloud tool "weather" failed: HTTP 422: no such day)");
+  cloud.replace(path, fakes::answers(500, R"({"error":"a stack trace"})"));
+  EXPECT_EQ(call("weather"), R"(cloud tool "weather" failed: HTTP 500)");
   cloud.replace(path, fakes::answers(502));
   EXPECT_EQ(call("weather"), R"(cloud tool "weather": HTTP 502 - it may have been done all the same, so look before )"
                              "you try again");
