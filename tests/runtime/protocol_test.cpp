@@ -46,8 +46,15 @@ TEST(RuntimeProtocol, RefusesRequestsThatAProviderCannotCarryOut) {
       {"permission posture is not supported", [](auto& request, auto&) { request.permissionPosture = "Ask"; }},
       {"execution resource context is incomplete", [](auto& request, auto&) { request.resourceType = "site"; }},
       {"execution input is required", [](auto& request, auto&) { request.input = "\n"; }},
-      {"provider does not support this attachment",
-       [](auto& request, auto&) { request.attachments = {{.id = "1", .kind = "pdf"}}; }},
+      {"this assistant can't read the attachment - choose another assistant",
+       [](auto& request, auto&) { request.attachments = {{.id = "1", .kind = "image"}}; }},
+      {"this assistant can't read a.pdf - paste its text instead",
+       [](auto& request, auto&) { request.attachments = {{.id = "1", .kind = "pdf", .name = "a.pdf"}}; }},
+      {"this assistant can't read a.docx - paste its text instead",
+       [](auto& request, auto& able) {
+         able.pdfInput = true;
+         request.attachments = {{.id = "1", .kind = "file", .name = "a.docx"}};
+       }},
       {"provider does not support tools", [](auto& request, auto&) { request.toolProfileID = "chat:code"; }},
       {"provider does not support resume", [](auto& request, auto&) { request.resumeCursor = "thread"; }},
       {"response format is not supported", [](auto& request, auto&) { request.response.format = "xml"; }},

@@ -31,10 +31,9 @@ Result<> validateContent(const ExecutionRequest& request, const RuntimeCapabilit
   if (isBlank(request.input) && request.attachments.empty()) return fail("execution input is required");
   for (const auto& attachment : request.attachments) {
     bool image = attachment.kind == "image";
-    if (!image && attachment.kind != "pdf") return fail("attachment kind is not supported");
-    if (!(image ? capabilities.imageInput : capabilities.pdfInput)) {
-      return fail("provider does not support this attachment");
-    }
+    if (image ? capabilities.imageInput : attachment.kind == "pdf" && capabilities.pdfInput) continue;
+    return fail("this assistant can't read {} - {}", isBlank(attachment.name) ? "the attachment" : attachment.name,
+                image ? "choose another assistant" : "paste its text instead");
   }
   return {};
 }

@@ -314,7 +314,8 @@ TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   request.instructions = "Be brief";
   request.modelID = "m";
   request.attachments = {{.id = "i", .kind = "pdf"}};
-  EXPECT_EQ(adapter->start(life, request).error().text(), "provider does not support this attachment");
+  EXPECT_EQ(adapter->start(life, request).error().text(),
+            "this assistant can't read the attachment - paste its text instead");
   request.attachments[0].kind = "image";
   start();
   EXPECT_THAT(told(), ElementsAre("status.changed running", "error provider RPC -1: no money for local path",
