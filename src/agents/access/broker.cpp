@@ -144,6 +144,12 @@ void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker&
 void OpenQuestions::set(const std::string& question, bool isOpen) {
   std::lock_guard lock(mutex_);
   isOpen ? void(questions_.insert(question)) : void(questions_.erase(question));
+  inARow_ = isOpen ? inARow_ + 1 : 0;
+}
+
+Duration OpenQuestions::patience(Duration first) const {
+  std::lock_guard lock(mutex_);
+  return first / (1 << std::clamp(inARow_ - 1, 0, 16));
 }
 
 std::string OpenQuestions::text() const {
@@ -279,9 +285,11 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   notifyService(answered, asker, question, isWatched);
 
   std::optional<PermissionDecision> decision;
+  const bool isLimited = asker.worksOn && asker.questions;
+  const auto waiting = isLimited ? context.within(asker.questions->patience(waits_.again)) : context;
   do {  // a page that is reloaded watches again before the next round
-    decision = pending->decision.pop(asker.unattended ? context.within(waits_.first) : context);
-  } while (!decision && !context.ended() && isWatched());
+    decision = pending->decision.pop(asker.unattended ? waiting.within(waits_.first) : waiting);
+  } while (!decision && !waiting.ended() && isWatched());
   answered.set();
   if (!decision && !withdraw(pending)) {
     decision = pending->decision.poll();  // made in the last moment: the user has seen it accepted

@@ -23,9 +23,14 @@ class OpenQuestions {
   void set(const std::string& question, bool isOpen);
   std::string text() const;  // all that are open; empty for none
 
+  // How long the latest may wait, if the first may wait so long: half as long for each before it since the user's last
+  // answer. So a night costs no more than twice that, however often the agent asks.
+  Duration patience(Duration first) const;
+
  private:
   mutable std::mutex mutex_;
   std::set<std::string> questions_;
+  int inARow_ = 0;  // since the last answer
 };
 
 // The run or the chat whose agent asks.
@@ -38,6 +43,7 @@ struct Asker {
   std::vector<std::string> agreedCommands = {};          // by which the user has the work built and tested
   std::string needsInputURL = {}, needsInputToken = {};  // of the service, which calls a user who doesn't watch
   bool unattended = false;                     // a question that nobody sees on the stream is denied, not held
+  bool worksOn = false;                        // what nobody answers for minutes is denied, also with the page open
   Account account = {};                        // under which the work began; nobody's: whoever is signed in
   std::vector<std::string> neverUnasked = {};  // tools for which the user is asked each time, whatever the rules allow
   bool leavesSandbox = false;                  // this call runs outside the agent's own sandbox

@@ -12,6 +12,7 @@ Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& fol
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,
+          .worksOn = run.isBuild(),
           .account = run.account,
           .neverUnasked = inputs.neverUnasked,
           .questions = inputs.questions};

@@ -254,6 +254,21 @@ TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
   EXPECT_EQ(run.questions->text(), "May the agent run `ansible all`? Which?");
 }
 
+// At night, the page of a build is often still open.
+TEST_F(BrokerTest, ABuildWaitsForNobodyForLong) {
+  run.worksOn = true;
+  run.questions = std::make_shared<OpenQuestions>();
+  EXPECT_THAT(ask("terraform apply").get().reason, HasSubstr("Nobody is there"));
+  EXPECT_EQ(run.questions->patience(8min), 8min);
+  for (auto left : {4min, 2min}) {
+    run.questions->set("May I?", true);
+    EXPECT_EQ(run.questions->patience(8min), left);
+  }
+  run.questions->set("May I?", false);
+  run.questions->set("And now?", true);
+  EXPECT_EQ(run.questions->patience(8min), 8min) << "he is back";
+}
+
 // Whoever decides is told the truth: what was taken is what the asker gets, however close its caller hangs up.
 TEST_F(BrokerTest, ADecisionInTheLastMomentIsTakenOrRefused) {
   for (int turn = 0; turn < 200; ++turn) {
