@@ -45,14 +45,16 @@ struct Packages {
   PackageFolders users;  // those that the checkout has
   bool areOld = false;   // the branch asks for others
   Result<FolderVariables> shells = FolderVariables();
+  bool areNone = false;  // nobody has ever installed any in this clone, which Pelora has made
 };
 
 // `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
-Packages packagesFor(const Context& context, const RunRecord& run, const std::string& start) {
+Packages packagesFor(const Bridge& bridge, const Context& context, const RunRecord& run, const std::string& start) {
   if (run.isInContainer() || worksInCheckout(run)) return {};
   Packages packages{ignoredDepsOf(context, run.workspace),
                     dependencyManifestsDifferFromBase(context, run.workspace, start),
                     variablesOfShellIn(context, run.workspace)};
+  packages.areNone = packages.users.folders.empty() && isWithin(run.workspace, bridge.config()->dataFolder());
   constexpr auto python = FolderVariables::python;
   if (packages.shells && packages.shells->here.contains(python))
     packages.users.python = packages.shells->here.at(python);
@@ -109,8 +111,12 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
   if (context.ended()) return fail(context.cause());
   if (!packages.users.checkout.empty())
     orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));
-  if (packages.areOld && !run.isAsk()) TRY(installDependencies(context, run, report));
-  return lacks;
+  if (run.isAsk() || (!packages.areOld && !packages.areNone)) return lacks;
+  auto installed = installDependencies(context, run, report);
+  if (installed) return lacks;
+  if (packages.areOld || context.ended()) return fail(installed.error());
+  report(installed.error().text());
+  return lacks + "\n\n" + installed.error().text();
 }
 
 // The worktree was deleted after the run's last turn. Its branch is still there.
@@ -136,7 +142,7 @@ Result<std::string> continueWorktree(Bridge& bridge, const Context& context, con
                          : fmt::format("Continuing isolated worktree on branch {}", run.branch));
   }
   if (!isOwn) return std::string();
-  return bringPackages(context, run, packagesFor(context, run, run.branch), report);  // removed after each turn
+  return bringPackages(context, run, packagesFor(bridge, context, run, run.branch), report);  // removed after each turn
 }
 
 // The number of files that the user has changed or added since their last commit.
@@ -161,7 +167,7 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   Tasks beside(context);
   TRY(beside.start("packages", [&](const Context& own) {
     auto start = goesOn ? "refs/heads/" + run.branch : startPointOf(own, run).value_or(run.startCommit);
-    packages = packagesFor(own, run, start);
+    packages = packagesFor(bridge, own, run, start);
   }));
   auto count = [&](const Context& own) { uncommitted = changesOfTheUser(own, run.workspace); };
   if (getsWorktree) TRY(beside.start("uncommitted changes", count));

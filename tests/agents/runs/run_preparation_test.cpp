@@ -226,6 +226,19 @@ TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
   EXPECT_EQ(installed(), "run-7");
 }
 
+// Nobody has ever installed any there.
+TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
+  user.program("path/npm", "pwd; exit 1");
+  user.write("app/package.json", "{}");
+  user.commitAll("Package");
+  auto order = user.order("run-2");
+  order.workspace = user.bridge->config()->dataFolder() / "repos/app";
+  user.git({"clone", "-q", user.repository, order.workspace});
+  AgentRun next(order);
+  auto lacks = fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_THAT(lacks, HasSubstr("prepare branch-matched dependencies: " + next.record().worktreeDir));
+}
+
 // It travels as JSON.
 TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
   user.write("app/latin", "gr\374n\nold\n");
