@@ -50,6 +50,26 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
   return fmt::format("\n{}", makefile).find(fmt::format("\n{}:", target)) != std::string::npos;
 }
 
+// They build in a folder of their own, so that no other configuration is lost.
+DetectedCommands compiledProjectCommands(const fs::path& workspace) {
+  auto has = [&](const char* file) { return fileExists(workspace / file); };
+  if (has("CMakeLists.txt")) {
+    return {"ctest --test-dir build/checked --output-on-failure",
+            "cmake -S . -B build/checked && cmake --build build/checked -j 2"};
+  }
+  if (has("meson.build")) {
+    return {"meson test -C build/checked", "meson setup build/checked && meson compile -C build/checked"};
+  }
+  if (has("pom.xml")) return {has("mvnw") ? "./mvnw -B test" : "mvn -B test", ""};
+  if (has("build.gradle") || has("build.gradle.kts")) return {has("gradlew") ? "./gradlew test" : "gradle test", ""};
+  std::error_code unreadable;
+  for (const auto& file : fs::directory_iterator(workspace, unreadable)) {
+    constexpr std::string_view projects[] = {".sln", ".slnx", ".csproj", ".fsproj"};
+    if (text::isOneOf(file.path().extension().native(), projects)) return {"dotnet test", "dotnet build"};
+  }
+  return {};
+}
+
 // The project's Python environment is active, as by its script "activate".
 Environment gateEnvironment(const fs::path& folder) {
   auto environment = Environment::ofThisProcess();
@@ -100,7 +120,7 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
                         makeHasTarget(makefile, "build") ? "make build" : ""};
   if (!make.testCmd.empty() || !make.buildCmd.empty()) return make;
   if (fileExists(workspace / "pyproject.toml") || fileExists(workspace / "setup.py")) return {"pytest", ""};
-  return {};
+  return compiledProjectCommands(workspace);
 }
 
 void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected) {

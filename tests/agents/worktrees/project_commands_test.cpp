@@ -27,6 +27,11 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
       {{{"package.json", "{}"}, {"Cargo.toml", ""}}, "cargo test", "cargo build"},
       {{{"Makefile", "build: x\n test:\ntest.unit:\n"}, {"setup.py", ""}}, "", "make build"},
       {{{"Makefile", "all:\n"}, {"setup.py", ""}}, "pytest", ""},
+      {{{"CMakeLists.txt", ""}, {"Makefile", "all:\n"}},
+       "ctest --test-dir build/checked --output-on-failure",
+       "cmake -S . -B build/checked && cmake --build build/checked -j 2"},
+      {{{"pom.xml", ""}, {"mvnw", ""}}, "./mvnw -B test", ""},
+      {{{"Shop.sln", ""}}, "dotnet test", "dotnet build"},
       {{}, "", ""}};
   for (const auto& [contents, test, build] : cases) {
     fakes::Folder folder;
