@@ -132,6 +132,7 @@ void LocalLoopRunner::reportUnpushed(const agents::BuildReport& report) {
     event.state = "failed";
     event.detail = "the agent finished without committing any changes";
   }
+  if (!report.trouble().empty()) event.detail += ". " + report.trouble();
   tellEnd(std::move(event));
 }
 

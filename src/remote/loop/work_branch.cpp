@@ -104,6 +104,12 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   if (!earlier.empty()) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
   if (pushed.succeeded()) return {};
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
+  if (words.find("[rejected]") != words.npos) {
+    return fail(
+        "git push {} failed: somebody else has pushed there. The result is kept on this device: merge that branch or "
+        "delete it, and start this step again",
+        branch);
+  }
   return fail(agents::withKindOfWords(Error(fmt::format("git push {} failed: {}", branch, text::trim(words)))));
 }
 
