@@ -54,7 +54,8 @@ class Loop {
     work_ = deps_.snapshot();
     if (!work_) return couldNotSave("snapshot build changes");
     if (work_->commit != report_.judgedCommit) verdict_.clear();
-    if (auto prepared = deps_.prepare()) tellCommand(*prepared);
+    installed_ = deps_.prepare().value_or(BuildCheckResult());
+    if (!installed_.command.empty()) tellCommand(installed_);
     runGates();
     work_ = deps_.snapshot();  // the gates may have changed something, too
     if (!work_) return couldNotSave("snapshot tested changes");
@@ -83,20 +84,28 @@ class Loop {
     return outcome;
   }
 
-  // How build and tests have ended, in so many lines at most. One that failed has more to tell than one that passed.
+  // How installation, build and tests have ended, in so many lines at most. One that failed has more to tell than one
+  // that passed.
   std::string verificationIn(std::size_t lines) const {
-    constexpr std::size_t linesBetween = 7;
-    auto weightOf = [](const BuildCheckResult& gate) -> std::size_t {
-      return gate.command.empty() ? 0 : gate.passed ? 1 : 3;
+    constexpr std::size_t linesAround = 4;  // of each
+    const std::pair<std::string_view, const BuildCheckResult&> steps[] = {
+        {"INSTALL", installed_}, {"BUILD", built_}, {"TEST", tested_}};
+    std::size_t all = 0;
+    auto weightOf = [](const BuildCheckResult& step) -> std::size_t {
+      return step.command.empty() ? 0 : step.passed ? 1 : 3;
     };
-    auto build = weightOf(built_), both = build + weightOf(tested_);
-    if (both == 0) return {};
-    auto room = lines - linesBetween, forBuild = room * build / both;
-    auto evidenceOf = [](std::string_view kind, const BuildCheckResult& gate, std::size_t room) {
-      return verificationEvidence(kind, gate.command, gate.passed, gate.output, room);
-    };
-    return text::trimmed(
-        fmt::format("{}\n\n{}", evidenceOf("BUILD", built_, forBuild), evidenceOf("TEST", tested_, room - forBuild)));
+    for (const auto& [kind, step] : steps) {
+      all += weightOf(step);
+      if (!step.command.empty()) lines -= linesAround;
+    }
+    std::vector<std::string> told;
+    if (isUntested(run_)) told.emplace_back(nothingTested);
+    for (const auto& [kind, step] : steps) {
+      if (step.command.empty()) continue;
+      auto room = lines * weightOf(step) / all;
+      told.push_back(verificationEvidence(kind, step.command, step.passed, step.output, room));
+    }
+    return text::join(told, "\n\n");
   }
 
   // Asks once more when nobody could judge.
@@ -166,7 +175,7 @@ class Loop {
   AutoBuildDeps& deps_;
   BuildReport report_;
   Result<Snapshot> work_;  // as it is by now, or why it can't be committed
-  BuildCheckResult built_, tested_;
+  BuildCheckResult installed_, built_, tested_;
   bool mustMend_ = false;  // what the last review has found
   std::string verdict_;    // on what the agent has left; what the commands write changes with each iteration
   bool isStuck_ = false;   // neither has changed since the iteration before
@@ -189,11 +198,14 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
       "HOW TO WORK EFFICIENTLY:\n"
       "- Make the necessary edits directly. Do not re-read a file you just wrote or re-run git status/git diff "
       "repeatedly to confirm your own edits.\n"
-      "- Run the test command at most once to sanity-check, then stop. A separate gate runs the full build and tests "
-      "after this turn.\n"
+      "{}\n"
+      "- Packages that you add to the project's list are installed after this turn, should you have no network.\n"
       "- Do not commit; the harness commits and opens the PR for you.\n"
       "- When the edits are in place, end the turn. Do not keep exploring.\n\n"
       "SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n",
+      isUntested(run) ? "- Nobody else builds or tests your changes, so do that yourself before you stop."
+                      : "- Run the test command at most once to sanity-check, then stop. A separate gate runs the full "
+                        "build and tests after this turn.",
       text::trim(run.spec));
   auto out = std::back_inserter(task);
   for (const auto& criterion : run.criteria) fmt::format_to(out, "- {}\n", criterion.text);

@@ -46,6 +46,8 @@ std::string BuildReport::unfinished() const {
   return open;
 }
 
+bool isUntested(const RunRecord& run) { return text::isBlank(run.buildCmd) && text::isBlank(run.testCmd); }
+
 std::string reportFrame(const BuildReport& report) {
   auto orNull = [](const auto& list) { return list.empty() ? nullptr : &list; };
   return json::encode(

@@ -25,6 +25,7 @@ struct BuildReport {
   std::string stopReason;  // "time_limit", or "cancelled" by the user; empty where it was cut off
   std::optional<BuildCheckResult> buildResult, testResult;  // with the last 40 lines of the output
   std::string agentError;                                   // why an iteration couldn't go on
+  std::string unanswered;                                   // what its agent has asked, and nobody has answered
   std::string gateVerdict;
   bool gateDegraded = false;
   std::string gateReviewer;
@@ -39,6 +40,9 @@ struct BuildReport {
   // Unless this is the commit that was judged, nothing counts as met or passed any more.
   void keepOnlyFor(std::string_view commit);
 
+  // What has kept the agent from its work; empty if nothing has.
+  const std::string& trouble() const { return unanswered.empty() ? agentError : unanswered; }
+
   // What is missing, for the user, each on a new line: "\n- `make test` fails". Empty where all is met and passed.
   std::string unfinished() const;
 
@@ -52,6 +56,7 @@ struct BuildReport {
     json("buildResult", buildResult, json::OmitEmpty);
     json("testResult", testResult, json::OmitEmpty);
     json("agentError", agentError, json::OmitEmpty);
+    json("unanswered", unanswered, json::OmitEmpty);
     json("gateVerdict", gateVerdict, json::OmitEmpty);
     json("gateDegraded", gateDegraded, json::OmitEmpty);
     json("gateReviewer", gateReviewer, json::OmitEmpty);
@@ -61,6 +66,10 @@ struct BuildReport {
     json("lifecycleEvidence", lifecycleEvidence, json::OmitEmpty);
   }
 };
+
+// Whether there are no commands that build or test the project. Both count as passed then, which nobody should believe.
+bool isUntested(const RunRecord& run);
+inline constexpr auto nothingTested = "Nothing was built or tested, as no command for that was given or found.";
 
 // A report as a frame. It has every member, where the record leaves out empty ones.
 std::string reportFrame(const BuildReport& report);

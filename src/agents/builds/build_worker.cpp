@@ -1,6 +1,7 @@
 #include "agents/builds/build_worker.h"
 
 #include <fmt/chrono.h>
+#include <re2/re2.h>
 
 #include <map>
 #include <set>
@@ -69,7 +70,7 @@ class BuildWorker : AutoBuildDeps {
       auto done = commitAll(ending, "code-agent: " + run_->record().task);
       if (!done) committed = fail(done.error());
     }
-    auto unanswered = inputs_->questions->text();
+    auto& unanswered = report.unanswered = inputs_->questions->text();
     if (!unanswered.empty()) unanswered = "Nobody has answered in time: " + unanswered;
     if (report.stopReason == "time_limit") report.agentError = unanswered.empty() ? trouble_ : unanswered;
     auto run = run_->record();
@@ -83,6 +84,8 @@ class BuildWorker : AutoBuildDeps {
       if (!unanswered.empty() && !report.stopped) open += "\n- " + unanswered;
       emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
     }
+    if (isUntested(run))
+      emit_(fmt::format("{}{} Name one when you start a build.\n", gapAfterAgent(run), nothingTested));
     auto told = finalizeDiff(task_.bridge, ending, *run_, emit_, open.empty() ? "" : run.startCommit);
     return committed ? told : committed;
   }
@@ -117,7 +120,8 @@ class BuildWorker : AutoBuildDeps {
     run_->update([&](RunRecord& run) { pinVerificationCommands(run, detected); });
     const auto run = run_->record();
     TRY_IN("persist verification commands", persistRunManifest(*task_.bridge.config(), run));
-    if (!run.buildCmd.empty() || !run.testCmd.empty()) {
+    criteria_.isTested = !isUntested(run);
+    if (criteria_.isTested) {
       emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.buildCmd), text::quote(run.testCmd)));
     }
     return {};
@@ -230,17 +234,20 @@ class BuildWorker : AutoBuildDeps {
     return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", saved_.commit, run.branch);
   }
 
-  // Once per build. The packages of an agent in a container don't serve the commands, which run outside.
+  // Again whenever the project asks for others, as an agent without a network can't install them, and until it has
+  // worked. The packages of an agent in a container don't serve the commands, which run outside.
   std::optional<BuildCheckResult> prepare() override {
-    if (hasInstalled_) return {};
     auto run = run_->record();
     const fs::path folder = run.folder();
+    const bool isFirst = installedFor_.empty();
     const auto start = run.startCommit.empty() ? baseOf(context_, folder, run) : run.startCommit;
-    if (!run.isInContainer() && !manifestChangedOnBranch(context_, folder, start)) return {};
+    bool isDue = isFirst && run.isInContainer();
+    if (!isDue && !manifestChangedOnBranch(context_, folder, isFirst ? start : installedFor_)) return {};
     auto command = installCommandFor(context_, run.workspace, folder);
     if (command.line.empty()) return {};
     auto installed = install(context_, command);
-    hasInstalled_ = true;
+    auto work = installed.ok ? snapshot() : Snapshot();  // with the versions that it has written down
+    if (work) installedFor_ = work->commit;
     return BuildCheckResult{command.line, printed(installed), installed.ok};
   }
 
@@ -259,9 +266,12 @@ class BuildWorker : AutoBuildDeps {
     }
     if (!turn) return {.command = command};
     trouble_ = fmt::format("`{}` hadn't ended", command);
-    // In a cluster's queue, a command may wait for hours without a word.
+    // One that hangs may cost an hour, but not the night: the agent can mend it, and other builds wait for their turn.
+    // Only in a cluster's queue may it wait longer without a word.
+    static const RE2 queue(R"(\b(srun|salloc|sbatch|qsub|bsub)\b)");
     const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
-    const auto silence = std::max<Duration>(1h, std::chrono::round<std::chrono::minutes>(left / 2));
+    auto silence = std::chrono::ceil<std::chrono::minutes>(left / 2);
+    if (!RE2::PartialMatch(command, queue)) silence = std::min<std::chrono::minutes>(silence, 1h);
     auto done = runShellCommand(context_, project_, command, command == run.testCmd, silence);
     if (!context_.ended()) trouble_.clear();
     return {command, printed(done), done.ok};
@@ -356,7 +366,8 @@ class BuildWorker : AutoBuildDeps {
   ReviewCriteria criteria_;
   Snapshot saved_;  // the last one, until the agent goes on
   std::set<std::string> warned_;
-  bool hasInstalled_ = false, hasWorked_ = false;
+  std::string installedFor_;  // the commit whose packages are there; empty: those of the start
+  bool hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
   std::string lacks_;                 // what of the user's isn't in the worktree, for its agent
   std::string trouble_;               // what the present step waits for, or has waited for

@@ -15,15 +15,20 @@ namespace {
 
 constexpr std::size_t longestInput = 48'000;  // before the diff
 
-constexpr auto reviewInstructions =
+constexpr std::string_view reviewInstructions =
     "You are a strict senior code reviewer acting as a release gate. You are reviewing a git diff produced by an "
     "autonomous coding agent against this repository's own quality bar: its coding conventions (the rules below), its "
-    "CLAUDE.md project instructions, and its org coding skills. The build already compiles and the tests already pass "
-    "- your job is to judge whether the change is ACCEPTABLE to ship, not whether it runs. Look for convention "
-    "violations, missing migration/seed steps, unsafe patterns, scope creep, and anything the rules forbid. Reply with "
-    "a one-line verdict first - exactly \"VERDICT: PASS\" or \"VERDICT: MUST-FIX\" - then, if must-fix, a bullet list "
-    "of findings, each prefixed with a severity in brackets: \"[blocker]\", \"[major]\", or \"[minor]\". Only say PASS "
-    "when the diff fully respects the bar with no blocking issues. When in doubt, say MUST-FIX.";
+    "CLAUDE.md project instructions, and its org coding skills. {} Look for convention violations, missing "
+    "migration/seed steps, unsafe patterns, scope creep, and anything the rules forbid. Reply with a one-line verdict "
+    "first - exactly \"VERDICT: PASS\" or \"VERDICT: MUST-FIX\" - then, if must-fix, a bullet list of findings, each "
+    "prefixed with a severity in brackets: \"[blocker]\", \"[major]\", or \"[minor]\". Only say PASS when the diff "
+    "fully "
+    "respects the bar with no blocking issues. When in doubt, say MUST-FIX.";
+constexpr auto afterTests =
+    "The build already compiles and the tests already pass - your job is to judge whether the change is ACCEPTABLE to "
+    "ship, not whether it runs.";
+constexpr auto withoutTests =
+    "Nobody has built or tested the change, so judge also whether it can compile and run at all.";
 
 std::string fileAt(const Context& context, const fs::path& folder, const std::string& revision, std::string_view path) {
   auto shown = gitRun(context, folder, {"cat-file", "blob", fmt::format("{}:{}", revision, path)});
@@ -104,7 +109,8 @@ ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& fo
 ReviewResult runLifecycleReview(Roles& roles, const Context& context, const RoleTask& task, std::string_view diff,
                                 const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
   auto input = [&](const std::vector<RoleSkill>& all) { return reviewContext(criteria, all); };
-  return runLifecycleJudgement(roles, context, task, reviewInstructions, input, diff, skills);
+  auto instructions = fmt::format(reviewInstructions, criteria.isTested ? afterTests : withoutTests);
+  return runLifecycleJudgement(roles, context, task, instructions, input, diff, skills);
 }
 
 ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const RoleTask& task,

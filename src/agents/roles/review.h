@@ -30,6 +30,7 @@ struct ReviewResult {
 // The repository's own bar, as of the base branch: what the agent has changed of it doesn't count.
 struct ReviewCriteria {
   std::string rules, claudeMd;
+  bool isTested = true;  // else the reviewer has to see whether the change can work at all
 };
 ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& folder, const std::string& baseBranch);
 

@@ -233,6 +233,22 @@ TEST_F(BuildLoopTest, TheAgentHearsOfBothCommands) {
   EXPECT_LE(text::split(shown, "\n").size(), 41u);
 }
 
+TEST_F(BuildLoopTest, TheAgentHearsWhatCouldNotBeInstalled) {
+  ON_CALL(build, prepare).WillByDefault(Return(BuildCheckResult{"npm install", "404: no-such-lib", false}));
+  unmetRounds = 1;
+  run();
+  EXPECT_THAT(tasks.at(1),
+              HasSubstr("INSTALL COMMAND: npm install\nINSTALL STATUS: FAILED\nINSTALL OUTPUT:\n404: no-"));
+}
+
+TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
+  wanted.buildCmd = wanted.testCmd = "";
+  EXPECT_CALL(build, judge("diff", std::string_view(nothingTested)));
+  EXPECT_CALL(build, checks("diff", std::string_view(nothingTested)));
+  run();
+  EXPECT_THAT(tasks.at(0), HasSubstr("do that yourself before you stop"));
+}
+
 TEST_F(BuildLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
   ON_CALL(build, snapshot).WillByDefault([&]() -> Result<Snapshot> {
     if (tasks.size() == 1) return fail(unfinished, "a rebase is under way");

@@ -521,6 +521,23 @@ TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
   }
 }
 
+// Agents without a network can't do it.
+TEST_F(BuildsTest, InstallPackagesWheneverTheAgentHasChangedTheirList) {
+  program("path/npm", "echo '{}' > package-lock.json; echo \"$1\" >> ~/called; [ $(grep -c install ~/called) -gt 1 ]");
+  auto next = [lists = std::vector{"{}", R"({"name":"x"})", "{}", "{}"}]() mutable {
+    auto list = lists.front();
+    if (lists.size() > 1) lists.erase(lists.begin());
+    return list;
+  };
+  agent.work = [&](auto&, const TurnTask& task) { return files::replace(task.folder / "package.json", next(), 0644); };
+  roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"no"}]})";
+  auto wanted = request();
+  wanted.testCmd = "npm test";
+  wanted.caps.maxIterations = 5;
+  build(wanted);
+  EXPECT_EQ(read("called"), "install\ntest\ninstall\ntest\ninstall\ntest\ntest\n") << "the first one failed";
+}
+
 TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
   program("path/docker", "");
   fakes::need(bridge->configuration().update([](Config& config) { config.sandboxMaxConcurrent = 1; }));
