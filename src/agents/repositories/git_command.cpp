@@ -84,10 +84,11 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
   const auto name = arguments[place];
   auto guards = guardsOf(name);
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
-  // Without the last one, a file "Größe" would be "Gr\303\266\303\237e" in patches.
-  arguments.insert(arguments.begin(), {"-c", "core.fsmonitor=false", "-c", "core.quotePath=false"});
+  // In patches, a file "Größe" would be "Gr\303\266\303\237e", and without context they can't be applied.
+  arguments.insert(arguments.begin(),
+                   {"-c", "core.fsmonitor=false", "-c", "core.quotePath=false", "-c", "diff.context=3"});
   for (const auto* setting : gitSettings) arguments.insert(arguments.begin(), {"-c", setting});
-  bool hasNoHooks = !text::isOneOf(name, {"push", "config"});  // the second would take this for the user's setting
+  bool hasNoHooks = name != "config";  // which would take this for the user's setting
   if (hasNoHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
   arguments.insert(arguments.begin(), folder.settings.begin(), folder.settings.end());
   Command command{.program = "git",

@@ -5,7 +5,7 @@
 
 #include "base/process.h"
 
-// Git for the work of agents. It asks nobody for a password, runs hooks at a push only, and doesn't enter repositories
+// Git for the work of agents. It asks nobody for a password, runs no hooks, and doesn't enter repositories
 // that lie among the files, as an agent can make them.
 //
 // The settings of a repository can name programs that git starts. So commands are only for the user's repositories and,

@@ -91,9 +91,8 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   TRY(checkSubmodules(pushing, run));
   if (isBuild) TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
 
-  // Nobody has seen the changes, and an agent may have left hooks.
   auto push = [&](const std::vector<std::string>& options) {
-    std::vector<std::string> arguments{"-c", "core.hooksPath=/dev/null", "push"};
+    std::vector<std::string> arguments{"push"};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
     return agents::gitRun(pushing, repository, std::move(arguments));

@@ -80,9 +80,9 @@ TEST_F(Git, RunsNothingThatARepositoryBrings) {
   for (const auto* hook : {"hooks/pre-push", "hooks/reference-transaction"}) {
     write(repository / hook, "#!/bin/sh\ntouch ~/sprung\n", 0755);
   }
-  // A push is the user's own decision, and large files travel by its hook.
+  // It would check the user's unfinished files, not what is pushed.
   git({"push", "-q", folder.path() / "origin", "work"});
-  EXPECT_TRUE(fs::exists(trap));
+  EXPECT_FALSE(fs::exists(trap));
 }
 
 // What a repository among the files lacks, git would fetch by a command of that repository.
