@@ -12,6 +12,7 @@
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
+#include "base/shell_command.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/message.h"
@@ -170,7 +171,10 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   auto remote = gitAnswer(context, repository, {"config", "--get", "remote.pushDefault"}).value_or("origin");
   auto origin = gitAnswer(context, repository, {"remote", "get-url", remote});
   if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
-    return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
+    return {.error =
+                fmt::format("the run's repository isn't at {0} any more. If you have moved it, lead there from its "
+                            "old place (ln -s NEW_PLACE {1}), and promote again",
+                            run.workspace, shellQuoted(run.workspace))};
   }
   const auto byHand = fmt::format("; in {}, `git merge {}` brings the changes", run.workspace, run.branch);
   if (!origin || origin->empty()) {

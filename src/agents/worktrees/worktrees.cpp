@@ -106,7 +106,9 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
     auto holder = folderOfBranch(config, context, run);
-    bool isGone = holder.parent_path() == place.parent_path() && !isThere(holder);  // another one of those
+    // Another one of those, or the same before the user's home has moved.
+    bool isPeloras = holder.parent_path() == place.parent_path() || holder.filename() == place.filename();
+    bool isGone = isPeloras && !isThere(holder);
     if (isGone) deleteWorktree(context, run.workspace, holder);
     if (!holder.empty() && !isGone) {
       return fail("git worktree add: branch {} is checked out in {}; switch to another one there, or choose another",
