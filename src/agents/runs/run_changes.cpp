@@ -181,7 +181,9 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   const bool isOwn = isOwnWorktree(*config, record.folder());
   const fs::path folder = isOwn ? fs::path(record.folder()) : checkoutOf(context, record.folder());
   bool mayHaveSandbox = factsOf(record.cli).guard != Guard::questions || record.isInContainer();
-  if (isOwn && mayHaveSandbox) disarmRepositories(context, folder, projectFolderOf(context, record));
+  if (isOwn && mayHaveSandbox) {
+    disarmRepositories(context, folder, projectFolderOf(context, record), record.isInContainer());
+  }
   auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
   if (isOwn && left.head.branch.empty()) {
     TRY(returnToBranch(context, record));

@@ -40,7 +40,9 @@ void showBorrowed(const fs::path& objects, std::vector<Mount>& mounts) {
   for (auto line : text::split(places, "\n")) {
     const auto place = clean(objects / line);
     auto isSame = [&](const Mount& mount) { return mount.target == place; };
-    if (line.empty() || !dirExists(place) || std::any_of(mounts.begin(), mounts.end(), isSame)) continue;
+    // The list comes along with a clone from a share or an archive, and may name any folder.
+    bool isStore = place.filename() == "objects" && fileExists(place.parent_path() / "HEAD");
+    if (line.empty() || !isStore || std::any_of(mounts.begin(), mounts.end(), isSame)) continue;
     mounts.push_back({place, place, true});
     showBorrowed(place, mounts);
   }

@@ -37,9 +37,21 @@ fs::path gitFolder(const Context& context, const fs::path& folder, const std::st
   return told ? fs::canonical(folder / *told, missing) : fs::path();
 }
 
+// Git makes no links in its folders.
+void removeWaysOut(const fs::path& gitFolder) {
+  std::error_code none;
+  std::vector<fs::path> links;
+  fs::recursive_directory_iterator entry(gitFolder, fs::directory_options::skip_permission_denied, none);
+  for (; entry != end(entry); entry.increment(none)) {
+    if (entry->is_symlink(none)) links.push_back(entry->path());
+  }
+  for (const auto& link : links) orLog("a link in a repository", files::remove(link));
+  orLog("borrowed objects", files::remove(gitFolder / "objects/info/alternates"));  // once no link leads there
+}
+
 }  // namespace
 
-void disarmRepositories(const Context& context, const fs::path& worktree, const fs::path& project) {
+void disarmRepositories(const Context& context, const fs::path& worktree, const fs::path& project, bool isShutIn) {
   std::error_code none;
   for (auto folder = project; folder != worktree && isWithin(folder, worktree); folder = folder.parent_path()) {
     bool isRepository = isThere(folder / "HEAD") && isThere(folder / "objects") && isThere(folder / "refs");
@@ -51,7 +63,7 @@ void disarmRepositories(const Context& context, const fs::path& worktree, const 
     auto folder = top / repository, own = gitFolder(context, folder, "--absolute-git-dir");
     if (own.empty() || isWithin(own, users)) continue;
     if (!isWithin(own, top)) {
-      if (isForAnybody(own)) orLog("repository that anybody can change", files::remove(folder / ".git"));
+      if (isShutIn || isForAnybody(own)) orLog("repository from elsewhere", files::remove(folder / ".git"));
       continue;
     }
     auto shared = gitFolder(context, folder, "--git-common-dir");
@@ -60,6 +72,9 @@ void disarmRepositories(const Context& context, const fs::path& worktree, const 
       shared = own;
     }
     for (const auto& place : {own, shared}) fs::permissions(place, fs::perms::owner_all, fs::perm_options::add, none);
+    if (isShutIn) {
+      for (const auto& place : {own, shared}) removeWaysOut(place);
+    }
     auto config = shared / "config";
     auto settings =
         settingsAmong(context, config, harmless) + settingsAmong(context, own / "config.worktree", harmless);

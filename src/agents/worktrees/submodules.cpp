@@ -67,7 +67,8 @@ std::vector<fs::path> submodulesIn(const Context& context, const fs::path& workt
     auto listed = gitRun(context, GitFolder{worktree / within}, {"ls-files", "-z", "--stage"}).output;
     for (const auto& path : submodulesAmong(listedNames(listed))) {
       prepare(within / path);
-      if (isThere(worktree / within / path / ".git")) modules.push_back(within / path);
+      bool isOwn = isThere(worktree / within / path / ".git") && !leadsOut(worktree, within / path);
+      if (isOwn) modules.push_back(within / path);
     }
   };
   addFrom("");

@@ -282,9 +282,23 @@ TEST_F(RunChanges, LeaveNoProgramsThatGitStartsLater) {
     user.git({"init", "-q", "--bare", worktree / name});
     user.git({"config", "--file", worktree / name / "config", "core.fsmonitor", "touch ~/sprung"});
   }
-  disarmRepositories(user.patience, worktree, worktree / "project/src");
+  disarmRepositories(user.patience, worktree, worktree / "project/src", false);
   EXPECT_FALSE(fs::exists(worktree / "project/HEAD"));
   EXPECT_TRUE(fs::exists(worktree / "tests/remote.git/HEAD"));
+}
+
+// An agent in a container sees none of the user's other repositories. Git would fetch what it names there.
+TEST_F(RunChanges, LeadOutOfNoContainer) {
+  auto run = start(user.order("run-1"));
+  const auto module = worktree / "lib", own = module / ".git", others = user.repository / ".git";
+  user.git({"init", "-q", module});
+  fs::remove_all(own / "refs");
+  fs::create_directory_symlink(others / "refs", own / "refs");
+  user.write(own / "objects/info/alternates", (others / "objects").string() + "\n");
+  disarmRepositories(user.patience, worktree, worktree, true);
+  EXPECT_FALSE(fs::is_symlink(own / "refs"));
+  EXPECT_FALSE(fs::exists(own / "objects/info/alternates"));
+  EXPECT_TRUE(fs::exists(others / "refs/heads"));
 }
 
 // Its settings would name programs for whatever git does next.
