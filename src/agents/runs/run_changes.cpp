@@ -184,6 +184,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   if (isOwn && mayHaveSandbox) {
     disarmRepositories(context, folder, projectFolderOf(context, record), record.isInContainer());
   }
+  if (isOwn) returnStashes(context, referenceNoteOf(*config, record.id), folder);
   auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
   if (isOwn && left.head.branch.empty()) {
     TRY(returnToBranch(context, record));
@@ -211,8 +212,14 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before) {
+  const auto stood = commitOf(context, run.record().folder(), "HEAD").value_or("");
   auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context, run, emit, before);
+  const auto record = run.record();
+  if (committed.value_or(false) && !stood.empty() && !isReferenced(context, record.workspace, stood)) {
+    emit(fmt::format("\nThe agent has made commits on no branch, too. To have them: git branch {}-kept {}\n",
+                     record.branch, stood));
+  }
   if (committed) return told;
   if (told || committed.error().text() == told.error().text()) return fail(committed.error());
   return fail("{}\n{}", committed.error().text(), told.error().text());

@@ -35,12 +35,16 @@ void eachLine(std::string_view references, auto&& take) {
   }
 }
 
+// All but the last are only in a log. Git fails when there is none.
+std::string stashesOf(const Context& context, const fs::path& repository) {
+  return gitAnswer(context, repository, {"log", "--walk-reflogs", "--format=%H stash", "refs/stash", "--"})
+      .value_or("");
+}
+
 Result<std::string> referencesOf(const Context& context, const fs::path& repository) {
   auto branches =
       TRY(gitAnswer(context, repository, {"for-each-ref", "--format=%(objectname) %(refname:lstrip=2)", "refs/heads"}));
-  // All stashes but the last are only in a log. Git fails when there is none.
-  auto stashes = gitAnswer(context, repository, {"log", "--walk-reflogs", "--format=%H stash", "refs/stash", "--"});
-  return branches + "\n" + stashes.value_or("");
+  return branches + "\n" + stashesOf(context, repository);
 }
 
 // Branches that are checked out in any worktree.
@@ -71,14 +75,57 @@ bool mayBeRestored(const std::string& reference) {
   return !seconds || Time::now() - Time::at(*seconds) < timeToRestore;
 }
 
-// It may have been the user. But agents often stash and pop, and if there was nothing to stash, that pops an entry of
-// the user's.
+// It may have been the user.
 std::string howToRestore(std::string_view name, const std::string& commit) {
-  bool isStash = name == "stash";
+  if (name != "stash") {
+    return fmt::format(
+        "\n\nSince the run began, branch {0} has lost commits. To have them back: git branch {0}-kept {1}\n", name,
+        commit);
+  }
   return fmt::format(
-      "\n\nSince the run began, {}. To have {} back: git {} {}\n",
-      isStash ? "a stash entry of the repository has gone" : fmt::format("branch {} has lost commits", name),
-      isStash ? "it" : "them", isStash ? "stash store" : fmt::format("branch {}-kept", name), commit);
+      "\n\nSince the run began, a stash entry of the repository has gone. To have it back: git stash store {}\nIf it "
+      "was "
+      "the agent, the changes have something of it: look before you promote them.\n",
+      commit);
+}
+
+std::string subjectOf(const Context& context, const fs::path& repository, const std::string& commit) {
+  return gitAnswer(context, repository, {"log", "-1", "--format=%s", commit}).value_or("");
+}
+
+// Takes a change out of the files where it isn't committed. `change` is what `git diff-tree` gets for it. False unless
+// all of it was there.
+bool takeOut(const Context& context, const GitFolder& worktree, std::vector<std::string> change) {
+  const Variables literally{{"GIT_LITERAL_PATHSPECS", "1"}};
+  change.insert(change.begin(), {"diff-tree", "-r", "--no-commit-id", "--binary"});
+  auto list = change;
+  list.insert(list.end(), {"--name-only", "-z"});
+  const auto changed = gitRun(context, worktree, std::move(list)).output;
+  const auto files = listedNames(changed);
+  return !files.empty() &&
+         std::ranges::count_if(files, [&](std::string_view name) {
+           auto patch = change;
+           patch.insert(patch.end(), {"--", std::string(name)});
+           auto status = gitRun(context, worktree,
+                                {"status", "--porcelain", "--untracked-files=all", "--", std::string(name)}, literally);
+           if (status.output.empty()) return false;
+           auto text = gitRun(context, worktree, std::move(patch), literally).output;
+           return gitRun(context, worktree, {"apply", "--reverse", "--whitespace=nowarn"}, {}, text)
+               .succeeded()
+               .has_value();
+         }) == std::ssize(files);
+}
+
+// Work that the agent has put aside and not brought back, as when its time was up.
+void tellOfStashes(const Context& context, const Note& before, std::string_view left, const ReportLoss& report) {
+  eachLine(left, [&](const std::string& commit, std::string_view name) {
+    if (name != "stash" || before.references.find(commit) != std::string::npos) return;
+    bool isOfRun =
+        subjectOf(context, before.repository, commit).find(fmt::format("n {}:", before.branch)) != std::string::npos;
+    if (!isOfRun) return;  // "WIP on" or "On" its branch
+    report(fmt::format(
+        "\n\nThe agent has left work in a stash. To have it back, run in its worktree: git stash apply {}\n", commit));
+  });
 }
 
 // Removes the note only when all is kept.
@@ -99,6 +146,7 @@ Result<> keepLost(const Context& context, const fs::path& note, const ReportLoss
     if (kept && report) report(howToRestore(name, commit));
   });
   TRY(kept);
+  if (report) tellOfStashes(context, before, left, report);
   return files::remove(note);
 }
 
@@ -129,6 +177,24 @@ RepositoryBefore readReferences(const fs::path& note) {
   eachLine(read->references, [&](auto, auto name) { before.branches.emplace(name); });
   eachLine(read->submodules, [&](auto commit, auto name) { before.movedSubmodules.emplace(name, commit); });
   return before;
+}
+
+void returnStashes(const Context& context, const fs::path& note, const fs::path& worktree) {
+  auto text = files::read(note);
+  auto before = text ? json::decode<Note>(*text) : fail(text.error());
+  if (!before) return;
+  const auto left = stashesOf(context, before->repository);
+  const auto folder = openFolder(context, worktree);
+  eachLine(before->references, [&](const std::string& commit, std::string_view name) {
+    if (name != "stash" || left.find(commit) != std::string::npos) return;
+    bool hadNew =
+        gitRun(context, worktree, {"rev-parse", "--verify", "--quiet", commit + "^3"}).succeeded().has_value();
+    bool isOut = takeOut(context, folder, {commit + "^1", commit}) &&
+                 (!hadNew || takeOut(context, folder, {"--root", commit + "^3"}));
+    auto subject = subjectOf(context, worktree, commit);
+    if (isOut)
+      orLog(context, "git stash", successOf(gitRun(context, folder, {"stash", "store", "-m", subject, commit})));
+  });
 }
 
 void keepLostReferences(const Context& context, const fs::path& note, const ReportLoss& report) {

@@ -68,9 +68,16 @@ bool isBuilt(const fs::path& file, Workers workers) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
-// Notes the new files that stay out of commits until git gets to know them: those that were built, and those that the
-// user's checkout has and ignores, whatever an agent has made of `.gitignore`, also links in the place of such folders.
-// Merged into the checkout, these would replace what is there: git doesn't spare what it ignores.
+// Whether it is another worktree of the user's repository, as agents make them for their helpers. Those have branches.
+bool isOtherWorktree(const LeftFiles& left, const fs::path& folder) {
+  auto own = gitFolderOf(left.folder.path / folder);
+  std::error_code missing;
+  return own && fs::equivalent(own->parent_path(), left.head.ownFolder.parent_path(), missing);
+}
+
+// Notes the new files that stay out of commits until git gets to know them: other worktrees, those that were built, and
+// those that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, also links in the place
+// of such folders. Merged into the checkout, these would replace what is there: git doesn't spare what it ignores.
 void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers) {
   const auto checkout = checkoutOf(context, run.workspace), note = left.head.ownFolder / leftOutNote;
   const auto listed = gitRun(context, left.folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
@@ -79,7 +86,9 @@ void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& 
   std::set<std::string_view> leftOut(known.begin(), known.end());
   std::string users;
   for (auto name : others) {
-    if (run.isBuild() && isBuilt(left.folder.path / name, workers)) leftOut.insert(name);
+    bool isLeftOut =
+        name.ends_with('/') ? isOtherWorktree(left, name) : run.isBuild() && isBuilt(left.folder.path / name, workers);
+    if (isLeftOut) leftOut.insert(name);
     if (!isThere(checkout / name) || leadsOut(checkout, fs::path(name).parent_path())) continue;  // git would give up
     users.append(name).append(dirExists(checkout / name) && !name.ends_with('/') ? "/" : "").push_back('\0');
   }
@@ -281,6 +290,10 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   for (const auto& pipe : left.pipes) orLog("a pipe among the files", files::remove(worktree / pipe));
   dropLocks(context, left);
   showHidden(context, left);
+  for (const auto& repository : left.repositories) {  // the agent may have added it
+    if (!isOtherWorktree(left, repository)) continue;
+    orLog(context, "git update-index", updateIndex(context, worktree, {"--force-remove", "--", repository}));
+  }
   hideToolFolders(context, worktree);
   noteLeftOut(context, run, left, workers);
   auto staged = stageAll(context, run, left);

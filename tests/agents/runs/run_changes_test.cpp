@@ -7,6 +7,7 @@
 #include "agents/runs/run_registry.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/left_repositories.h"
+#include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
@@ -415,6 +416,54 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
   EXPECT_THAT(text::split(kept, "\n"), testing::UnorderedElementsAreArray(commits));
 }
 
+// As by `git stash && npm test; git stash pop`, where there is nothing to stash.
+TEST_F(RunChanges, HaveNothingThatTheUserHadPutAside) {
+  user.write("app/code", "one\ntwo\nkey\n");
+  user.write("app/[new].env", "secret\n");
+  user.git({"stash", "-q", "-u"});
+  const auto entry = user.git({"rev-parse", "stash"});
+  auto run = start(user.order("run-1"));
+  user.git({"stash", "pop"}, worktree);
+  user.write(worktree / "work", "done");
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "work");
+  EXPECT_FALSE(fs::exists(worktree / "[new].env"));
+  EXPECT_EQ(user.git({"rev-parse", "stash"}), entry);
+
+  user.git({"config", "diff.context", "0"});
+  auto next = start(user.order("run-2"));
+  user.git({"stash", "pop"}, worktree);
+  user.write(worktree / "code", "one\ntwo\nkey, as the agent has changed it\n");
+  user.write(worktree / "half", "done");
+  user.git({"add", "half"}, worktree);
+  user.git({"stash", "push", "-q", "half"}, worktree);
+  fakes::need(collect(*next));
+  EXPECT_THAT(said, AllOf(HasSubstr("git stash store " + entry), HasSubstr("look before you promote")));
+  EXPECT_THAT(said, HasSubstr("The agent has left work in a stash"));
+}
+
+// Agents make them for their helpers.
+TEST_F(RunChanges, HaveNoOtherWorktreesOfTheRepository) {
+  auto run = start(user.order("run-1"));
+  for (const auto* name : {"one", "two"})
+    user.git({"worktree", "add", "-q", fmt::format(".worktrees/{}", name)}, worktree);
+  user.git({"add", ".worktrees/two"}, worktree);
+  user.write(worktree / "work", "done");
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "work");
+  EXPECT_FALSE(hasUncommittedFiles(user.patience, worktree));
+}
+
+TEST_F(RunChanges, AreNamedWhereTheyAreOnNoBranch) {
+  auto run = start(user.order("run-1"));
+  commitIn(worktree);
+  user.git({"checkout", "-q", "--detach", "main"}, worktree);
+  user.git({"commit", "-q", "--allow-empty", "-m", "Aside"}, worktree);
+  auto aside = user.git({"rev-parse", "HEAD"}, worktree);
+  fakes::need(collect(*run));
+  EXPECT_THAT(said, HasSubstr("git branch work-run-1-kept " + aside));
+}
+
 TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work");
@@ -515,18 +564,17 @@ TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
   EXPECT_NE(user.git({"ls-remote", "upstream", order.branch}), "");
 }
 
-// Some projects have git look for its hooks in a folder that it ignores.
-TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
+// The user's would check unfinished files that aren't pushed, and fail for them.
+TEST_F(RunChanges, LeaveWithoutAnybodysHooks) {
   user.git({"config", "core.hooksPath", "node_modules/hooks"});
   user.git({"config", "push.recurseSubmodules", "on-demand"});
   auto run = start(user.order("run-1"));
   for (const fs::path& folder : {user.repository, worktree}) {
-    user.program(folder / "node_modules/hooks/pre-push", "echo " + folder.filename().string() + " >> \"$HOME/pushed\"");
+    user.program(folder / "node_modules/hooks/pre-push", "exit 1");
   }
   run->update([](RunRecord& run) { run.state = RunState::done; });
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
-  EXPECT_EQ(user.read("pushed"), "app\n");
 }
 
 // The user has gone on elsewhere since the conversation's last turn.
