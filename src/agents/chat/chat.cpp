@@ -20,7 +20,7 @@ Result<> check(const AgentChatRequest& request) {
   TRY(checkSupportedCLI(cli));
   if (!request.images.empty() && cli != "codex") return fail("direct image input is supported for Codex CLI chat only");
   if (request.images.size() > mostImages) return fail("too many images: maximum {}", mostImages);
-  if (saidByUser(request.messages).empty()) return fail("at least one user message is required");
+  if (saidBy("user", request.messages).empty()) return fail("at least one user message is required");
   return {};
 }
 

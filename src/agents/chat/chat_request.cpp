@@ -10,17 +10,17 @@ bool AgentChatRequest::isCompletionMode() const {
 
 bool isCloudConversationID(std::string_view id) { return parseLocalToolID(id) != 0; }
 
-std::vector<std::string_view> saidByUser(const std::vector<AgentChatMessage>& messages) {
+std::vector<std::string_view> saidBy(std::string_view role, const std::vector<AgentChatMessage>& messages) {
   std::vector<std::string_view> said;
   for (const auto& message : messages) {
-    bool byUser = text::sameIgnoringCase(text::trim(message.role), "user");
-    if (byUser && !text::isBlank(message.content)) said.push_back(text::trim(message.content));
+    bool isTheirs = text::sameIgnoringCase(text::trim(message.role), role);
+    if (isTheirs && !text::isBlank(message.content)) said.push_back(text::trim(message.content));
   }
   return said;
 }
 
 std::string_view latestCLIChatUserMessage(const std::vector<AgentChatMessage>& messages) {
-  auto said = saidByUser(messages);
+  auto said = saidBy("user", messages);
   return said.empty() ? std::string_view() : said.back();
 }
 

@@ -50,10 +50,10 @@ struct AgentChatRequest {
 // Whether a conversation is one of the service's, which stores its answers. Others are the client's own affair.
 bool isCloudConversationID(std::string_view id);
 
-// What the user has said, oldest first and without blank messages.
-std::vector<std::string_view> saidByUser(const std::vector<AgentChatMessage>& messages);
+// What the "user" or another role has said, oldest first and without blank messages.
+std::vector<std::string_view> saidBy(std::string_view role, const std::vector<AgentChatMessage>& messages);
 
-// The last of it; empty when there is nothing.
+// The last of what the user has said; empty when there is nothing.
 std::string_view latestCLIChatUserMessage(const std::vector<AgentChatMessage>& messages);
 
 }  // namespace pelora::agents

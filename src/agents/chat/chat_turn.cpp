@@ -9,6 +9,7 @@
 #include "agents/cli/cli_errors.h"
 #include "agents/turns/agent_driver.h"
 #include "agents/turns/agent_program.h"
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "chat/answer_underway.h"
 #include "chat/builder_context.h"
@@ -20,6 +21,14 @@ namespace {
 using text::quote;
 
 constexpr ErrorKind badImage{"bad image"};
+
+// A hash by which a session is known: of who answers, and of what the user has `said`.
+std::string heardBy(const AgentChatRequest& request, const std::vector<std::string_view>& said) {
+  const auto& access = request.access;
+  std::vector<std::string> all{request.scope.feature, access.cli, access.model, access.reasoningEffort};
+  all.insert(all.end(), said.begin(), said.end());
+  return sha256(text::join(all, std::string_view("\0", 1)));
+}
 
 std::size_t sizeOf(const std::vector<ChatImage>& images) {
   std::size_t bytes = 0;
@@ -63,31 +72,42 @@ void ChatTurn::run() {
 ChatTurn::Ending ChatTurn::askAgent() {
   const auto& request = order_.request;
   const auto& access = request.access;
-  auto key = sessionKey();
-  auto resumed = key ? ground_.sessions.find(*key, saidByUser(request.messages)) : std::nullopt;
-  auto prompt = promptFor(ground_.wiki, context_, request, resumed.has_value());
-  logPrompt(prompt.diagnostics, resumed.has_value());
-  auto pictures = writePictures(resumed.has_value());
+  bool resumed = takeUpSession();
+  auto prompt = promptFor(ground_.wiki, context_, request, resumed);
+  logPrompt(prompt.diagnostics, resumed);
+  auto pictures = writePictures(resumed);
   if (!pictures) return couldNotStart(pictures.error());
 
-  bool isNamed = key && factsOf(access.cli).takesSessionID;
-  auto session = resumed.value_or(AgentSessions::Session{.id = isNamed ? newUUID() : ""});
+  if (!resumed && remembers() && factsOf(access.cli).takesSessionID) session_.id = newUUID();
   ProgramCall call{.turn = {.agent = access.cli,
                             .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
                             .prompt = std::move(prompt.text),
                             .model = access.model,
                             .reasoningEffort = access.reasoningEffort,
                             .service = order_.service,
-                            .session = session.id,
-                            .resume = resumed.has_value(),
-                            .skills = session.skills,
+                            .session = session_.id,
+                            .resume = resumed,
+                            .skills = session_.skills,
                             .images = std::move(*pictures)},
                    .folder = order_.folder,
                    .variables = variables()};
   if (!request.isCompletionMode()) {
     call.tools = newMCPProcessContext(order_.account, order_.conversationID, toolNonce_, request.scope);
   }
-  return carryOut(call, key);
+  return carryOut(call);
+}
+
+// Lets the agent go on with the session of the turn before, if that has heard all but the latest message.
+bool ChatTurn::takeUpSession() {
+  const auto& request = order_.request;
+  auto said = saidBy("user", request.messages);
+  session_.heard = heardBy(request, said);
+  said.pop_back();
+  auto last = ground_.sessions.take({order_.account, order_.conversationID});
+  if (!last || !remembers() || last->heard != heardBy(request, said)) return false;
+  session_.id = last->id;
+  session_.skills = last->skills;
+  return true;
 }
 
 // Those that the program hasn't seen.
@@ -111,7 +131,7 @@ ChatTurn::Ending ChatTurn::couldNotStart(const Error& error) const {
   return {.result = "error", .code = "input", .error = error};
 }
 
-ChatTurn::Ending ChatTurn::carryOut(ProgramCall& call, const std::optional<AgentSessions::Key>& key) {
+ChatTurn::Ending ChatTurn::carryOut(ProgramCall& call) {
   const auto& turn = call.turn;
   auto waitsForUser = [this] { return ground_.broker.isAsking(order_.conversationID); };
   std::optional<TurnWatch> watch(std::in_place, context_, *generation_, turn.agent, waitsForUser, ground_.times);
@@ -128,12 +148,10 @@ ChatTurn::Ending ChatTurn::carryOut(ProgramCall& call, const std::optional<Agent
   auto error = ran ? std::nullopt : std::optional(ran.error());
   bool lostSession = error && turn.resume && listener.session().empty();
   auto ending = judge(error, stalled, lostSession, listener);
-  if (key && ending.result != "cancelled") {
-    AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
-                                   std::string(latestCLIChatUserMessage(order_.request.messages)), turn.skills};
-    ground_.sessions.record(*key, std::move(session), ending.result == "success",
-                            listener.hasText() && !ending.isNoAnswer);
-  }
+  if (session_.id.empty()) session_.id = listener.session();
+  session_.skills = turn.skills;
+  bool goesOn = remembers() && ending.result == "success" && !session_.id.empty();
+  if (goesOn) ground_.sessions.keep({order_.account, order_.conversationID}, session_);
   return ending;
 }
 
@@ -166,15 +184,11 @@ Variables ChatTurn::variables() const {
   return variables;
 }
 
-// None when the agent can't go on with the conversation later.
-std::optional<AgentSessions::Key> ChatTurn::sessionKey() const {
-  const auto& [request, account, conversationID, folder, service, subscription] = order_;
-  if (request.isCompletionMode() || !isCloudConversationID(conversationID)) return {};
-  if (!subscription.variables.empty()) return {};  // the session would lie with that sign-in, and go with it
-  const auto& access = request.access;
-  auto key = text::join({conversationID, request.scope.feature, access.cli, access.model, access.reasoningEffort},
-                        std::string_view("\0", 1));
-  return AgentSessions::Key(account, std::move(key));
+// Whether the agent can go on with the conversation later. With a sign-in that was lent for the turn, its session goes.
+bool ChatTurn::remembers() const {
+  const auto& request = order_.request;
+  bool isLent = !order_.subscription.variables.empty();
+  return !request.isCompletionMode() && isCloudConversationID(order_.conversationID) && !isLent;
 }
 
 void ChatTurn::logPrompt(const CLIChatPromptDiagnostics& prompt, bool resumed) const {

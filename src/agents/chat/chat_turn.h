@@ -9,9 +9,9 @@
 #include "agents/access/model_service.h"
 #include "agents/access/subscription.h"
 #include "agents/chat/chat_prompt.h"
+#include "agents/chat/chat_sessions.h"
 #include "agents/chat/turn_watch.h"
 #include "agents/cli/launcher.h"
-#include "agents/turns/agent_sessions.h"
 #include "chat/answers.h"
 #include "chat/builder_tools.h"
 #include "chat/skills.h"
@@ -36,7 +36,7 @@ struct ChatGround {
   chat::Answers& answers;
   chat::BuilderTools& builder;
   const WatchTimes times;
-  AgentSessions sessions = {};
+  ChatSessions sessions = {};
 };
 
 // What an agent shall answer, and what it needs for that.
@@ -62,12 +62,13 @@ class ChatTurn {
   struct Ending;
 
   Ending askAgent();
+  bool takeUpSession();
   Result<std::vector<fs::path>> writePictures(bool resumed);
   Ending couldNotStart(const Error& error) const;
-  Ending carryOut(ProgramCall& call, const std::optional<AgentSessions::Key>& key);
+  Ending carryOut(ProgramCall& call);
   Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const AgentListener& agent) const;
   Variables variables() const;
-  std::optional<AgentSessions::Key> sessionKey() const;
+  bool remembers() const;
   void logPrompt(const CLIChatPromptDiagnostics& prompt, bool resumed) const;
 
   ChatGround& ground_;
@@ -75,6 +76,7 @@ class ChatTurn {
   const std::shared_ptr<Generation> generation_;
   ChatOrder order_;
   std::string toolNonce_;
+  ChatSession session_;  // in which the agent answers
   std::optional<TemporaryFolder> pictures_;
 };
 

@@ -32,30 +32,27 @@ AgentSessions::AgentSessions(fs::path file) : file_(std::move(file)) {
   if (!kept) return;
   for (auto& session : *kept) {
     sessions_.insert_or_assign(Key(session.account, session.conversation),
-                               Session{session.id, "", session.skills, session.usedAt});
+                               Session{session.id, session.skills, session.usedAt});
   }
 }
 
-std::optional<AgentSessions::Session> AgentSessions::find(const Key& key, const std::vector<std::string_view>& said) {
+std::optional<AgentSessions::Session> AgentSessions::find(const Key& key) {
   std::lock_guard lock(mutex_);
   auto found = sessions_.find(key);
-  if (found == sessions_.end()) return {};
-  const auto& session = found->second;
-  if (said.size() == 1 || (said.size() > 1 && said[said.size() - 2] != session.lastHeard)) return {};
-  return session;
+  return found == sessions_.end() ? std::nullopt : std::optional(found->second);
 }
 
-void AgentSessions::record(const Key& key, Session session, bool succeeded, bool spoke) {
+void AgentSessions::record(const Key& key, Session session, bool goesOn) {
   if (session.id.empty()) return;
   session.usedAt = Time::now();
   std::unique_lock lock(mutex_);
-  if (succeeded) {
+  if (goesOn) {
     sessions_.insert_or_assign(key, std::move(session));
-  } else if (auto found = sessions_.find(key); !spoke && found != sessions_.end() && found->second.id == session.id) {
+  } else if (auto found = sessions_.find(key); found != sessions_.end() && found->second.id == session.id) {
     sessions_.erase(found);
   }
   lock.unlock();
-  if (!file_.empty()) save();
+  save();
 }
 
 void AgentSessions::save() {

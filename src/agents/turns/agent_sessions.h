@@ -4,9 +4,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <utility>
-#include <vector>
 
 #include "base/files.h"
 #include "base/queue.h"
@@ -21,25 +19,19 @@ class AgentSessions {
   using Key = std::pair<Account, std::string>;
 
   struct Session {
-    std::string id;              // as the program knows it
-    std::string lastHeard = {};  // the user's last message in it
-    std::string skills = {};     // which the program was told in it; see Launcher::skillsFor()
-    Time usedAt = {};            // set by record()
+    std::string id;           // as the program knows it
+    std::string skills = {};  // which the program was told in it; see Launcher::skillsFor()
+    Time usedAt = {};         // set by record()
   };
 
-  AgentSessions() = default;
-
-  // Loads them from the file, and keeps it up to date for the next process, without the messages. Programs forget their
-  // sessions after some weeks; so does this.
+  // Loads them from the file, and keeps it up to date for the next process. Programs forget their sessions after some
+  // weeks; so does this.
   explicit AgentSessions(fs::path file);
 
-  // None when the session lacks a message of the user's, which went to another agent or a turn that was broken off, or
-  // when all that it knows was taken back. `said` has all messages; if it is empty, that isn't checked.
-  std::optional<Session> find(const Key& key, const std::vector<std::string_view>& said);
+  std::optional<Session> find(const Key& key);
 
-  // To be called after a turn, unless it was broken off. After a failure without any text the session is dropped: the
-  // program may have forgotten it.
-  void record(const Key& key, Session session, bool succeeded, bool spoke);
+  // Keeps the session for the next turn, or drops it when it can't go on.
+  void record(const Key& key, Session session, bool goesOn);
 
  private:
   void save();

@@ -36,7 +36,7 @@ Result<> ProgramDriver::run(const Context& context, const TurnTask& task) {
   }
   const auto& access = task.inputs->access;
   auto key = sessionKey(task);
-  auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
+  auto resumed = key ? sessions_.find(*key) : std::nullopt;
   auto session = resumed.value_or(AgentSessions::Session{.id = key && agent.takesSessionID ? newUUID() : ""});
   auto tools = newMCPProcessContext(run.account, run.id, "", {});  // the run's stream takes what they show
   tools.runID = run.id;
@@ -75,7 +75,7 @@ Result<> ProgramDriver::attempt(const Context& context, const TurnTask& task, Pr
                                 const std::optional<AgentSessions::Key>& key) {
   auto record = [&](const AgentListener& listener, bool remembers) {
     auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
-    if (key) sessions_.record(*key, {session, "", call.turn.skills}, remembers, false);
+    if (key) sessions_.record(*key, {session, call.turn.skills}, remembers);
   };
   const AgentListener* spoken = nullptr;  // as soon as the agent speaks: the bridge may be killed
   std::string complaints;                 // about the session, perhaps

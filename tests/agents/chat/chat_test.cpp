@@ -142,8 +142,8 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   say({"one"});
   say({"one", "ok", "two"});
   say({"one", "ok", "two", "ok", "asked another agent", "ok", "three"});
-  say({"one", "ok", "three", "ok", "broken"});
-  say({"one", "ok", "broken", "ok", "four"});
+  say({"one", "ok", "two", "ok", "asked another agent", "ok", "three", "ok", "broken"});
+  say({"one", "ok", "two", "ok", "asked another agent", "ok", "three", "ok", "broken", "ok", "four"});
   auto all = starts();
   ASSERT_THAT(all, SizeIs(6));
   auto first = sessionAfter(all[1], "--session-id ");
@@ -155,6 +155,23 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_THAT(all[3], HasSubstr("User: asked another agent"));
   EXPECT_EQ(sessionAfter(all[4], "--resume "), second);
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
+}
+
+TEST_F(ChatTest, AnAgentHearsOfAnswersThatAreNotItsOwn) {
+  install("claude", "echo ok");
+  install("codex", R"(
+    echo '{"type":"thread.started","thread_id":"0190c1a2-1111-7222-8333-444455556666"}'
+    echo '{"type":"item.completed","item":{"type":"agent_message","text":"ok"}}')");
+  const std::string codex = R"("Cli":"codex","ConversationID":"42")";
+  say({"Shorten"});
+  say({"Shorten", "by claude", "Shorten"}, codex);
+  say({"Shorten", "by claude", "Shorten", "by codex", "Translate"});
+  say({"Shorten"}, codex);  // instead of all that
+  say({"Shorten", "by codex", "Translate"});
+  auto all = starts();
+  ASSERT_THAT(all, SizeIs(5));
+  EXPECT_THAT(all[2], HasSubstr("by codex"));
+  EXPECT_THAT(all[4], HasSubstr("by codex"));
 }
 
 TEST_F(ChatTest, AnAgentIsToldTheSkillsThatItsSessionLacks) {
