@@ -19,6 +19,7 @@ constexpr std::string_view groundingFooter =
 constexpr std::string_view resumePreamble =
     "Continue with the existing Pelora context from this session. Reuse the known site and page, follow the bounded "
     "tool sequence below, and stop after one verification.\n\n";
+constexpr std::string_view newContext = "Each \"Context:\" given before is out of date.\n\n";
 
 std::string renderCLIChatGrounding(wiki::Wiki& wiki, const Context& context, std::string_view question) {
   if (text::isBlank(question)) return {};
@@ -82,21 +83,24 @@ CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context
   return prompt;
 }
 
-std::string cliChatResumePrompt(const AgentChatRequest& request) {
+std::string cliChatResumePrompt(const AgentChatRequest& request, bool knowsContext) {
   auto question = latestCLIChatUserMessage(request.messages);
   auto instruction = chat::builderInstruction(request.scope);
-  if (instruction.empty()) return std::string(question);
-  return fmt::format("{}{}\n\nUser request:\n{}", resumePreamble, instruction, question);
+  std::string first;
+  if (!knowsContext) first = fmt::format("{}{}", newContext, contextIn(request.messages));
+  if (!instruction.empty()) first += fmt::format("{}{}\n\n", resumePreamble, instruction);
+  return first.empty() ? std::string(question) : fmt::format("{}User request:\n{}", first, question);
 }
 
 }  // namespace
 
-CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, bool resumed) {
+CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, Known known) {
+  bool resumed = known != Known::nothing;
   bool ungrounded = resumed || request.disableGrounding;  // an agent with a session has had it
   auto prompt = renderCLIChatPromptWithDiagnostics(wiki, context, request.messages, ungrounded);
   auto instruction = chat::builderInstruction(request.scope);
   if (resumed) {
-    prompt.text = cliChatResumePrompt(request);
+    prompt.text = cliChatResumePrompt(request, known == Known::context);
   } else if (!instruction.empty()) {
     prompt.text = fmt::format("{}\n\n{}", instruction, prompt.text);
   }

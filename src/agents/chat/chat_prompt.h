@@ -30,9 +30,12 @@ struct CLIChatPrompt {
   CLIChatPromptDiagnostics diagnostics;
 };
 
-// For an agent without a session: its instructions, what the wiki has on the user's question, and the conversation. For
-// a `resumed` one: the user's last message, and how to build where the chat is for that.
-CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, bool resumed);
+// What an agent's session knows already; each includes those before it.
+enum class Known { nothing, conversation, context };
+
+// For an agent that knows nothing: its instructions, what the wiki has on the user's question, and the conversation.
+// For others: the context if that has changed, how to build where the chat is for that, and the user's last message.
+CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, Known known);
 
 std::string formatCLIChatPromptDiagnostics(std::string_view cli, std::string_view conversationID,
                                            const CLIChatPromptDiagnostics& diagnostics, chat::Skills& skills);

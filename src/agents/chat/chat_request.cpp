@@ -19,6 +19,12 @@ std::vector<std::string_view> saidBy(std::string_view role, const std::vector<Ag
   return said;
 }
 
+std::string contextIn(const std::vector<AgentChatMessage>& messages) {
+  std::string context;
+  for (auto each : saidBy("system", messages)) context += fmt::format("Context: {}\n\n", each);
+  return context;
+}
+
 std::string_view latestCLIChatUserMessage(const std::vector<AgentChatMessage>& messages) {
   auto said = saidBy("user", messages);
   return said.empty() ? std::string_view() : said.back();

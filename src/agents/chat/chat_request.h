@@ -53,6 +53,9 @@ bool isCloudConversationID(std::string_view id);
 // What the "user" or another role has said, oldest first and without blank messages.
 std::vector<std::string_view> saidBy(std::string_view role, const std::vector<AgentChatMessage>& messages);
 
+// What the page tells the agent itself, such as the open document: "Context: …", with an empty line behind each.
+std::string contextIn(const std::vector<AgentChatMessage>& messages);
+
 // The last of what the user has said; empty when there is nothing.
 std::string_view latestCLIChatUserMessage(const std::vector<AgentChatMessage>& messages);
 

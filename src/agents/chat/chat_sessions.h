@@ -12,9 +12,10 @@ namespace pelora::agents {
 
 // What an agent's program remembers of a chat.
 struct ChatSession {
-  std::string id;           // as the program knows it
-  std::string skills = {};  // which it was told; see Launcher::skillsFor()
-  std::string heard = {};   // a hash of who has answered, and of what the user has said
+  std::string id;            // as the program knows it
+  std::string skills = {};   // which it was told; see Launcher::skillsFor()
+  std::string heard = {};    // a hash of who has answered, and of what the user has said
+  std::string context = {};  // a hash of what the page told beside that, the last time
 };
 
 // The session of each chat's latest turn. There is none while a turn is underway, nor after one that has failed or was

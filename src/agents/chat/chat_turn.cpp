@@ -22,6 +22,9 @@ using text::quote;
 
 constexpr ErrorKind badImage{"bad image"};
 
+// In bytes. A few larger ones would fill the agent's memory, so it begins anew when one has changed.
+constexpr std::size_t largestNewContext = 50'000;
+
 // A hash by which a session is known: of who answers, and of what the user has `said`.
 std::string heardBy(const AgentChatRequest& request, const std::vector<std::string_view>& said) {
   const auto& access = request.access;
@@ -72,8 +75,9 @@ void ChatTurn::run() {
 ChatTurn::Ending ChatTurn::askAgent() {
   const auto& request = order_.request;
   const auto& access = request.access;
-  bool resumed = takeUpSession();
-  auto prompt = promptFor(ground_.wiki, context_, request, resumed);
+  auto known = takeUpSession();
+  bool resumed = known != Known::nothing;
+  auto prompt = promptFor(ground_.wiki, context_, request, known);
   logPrompt(prompt.diagnostics, resumed);
   auto pictures = writePictures(resumed);
   if (!pictures) return couldNotStart(pictures.error());
@@ -98,16 +102,19 @@ ChatTurn::Ending ChatTurn::askAgent() {
 }
 
 // Lets the agent go on with the session of the turn before, if that has heard all but the latest message.
-bool ChatTurn::takeUpSession() {
+Known ChatTurn::takeUpSession() {
   const auto& request = order_.request;
   auto said = saidBy("user", request.messages);
-  session_.heard = heardBy(request, said);
+  auto context = contextIn(request.messages);
+  session_ = {.heard = heardBy(request, said), .context = sha256(context)};
   said.pop_back();
   auto last = ground_.sessions.take({order_.account, order_.conversationID});
-  if (!last || !remembers() || last->heard != heardBy(request, said)) return false;
+  if (!last || !remembers() || last->heard != heardBy(request, said)) return Known::nothing;
+  bool knowsContext = last->context == session_.context;
+  if (!knowsContext && context.size() > largestNewContext) return Known::nothing;
   session_.id = last->id;
   session_.skills = last->skills;
-  return true;
+  return knowsContext ? Known::context : Known::conversation;
 }
 
 // Those that the program hasn't seen.

@@ -62,7 +62,7 @@ class ChatTurn {
   struct Ending;
 
   Ending askAgent();
-  bool takeUpSession();
+  Known takeUpSession();
   Result<std::vector<fs::path>> writePictures(bool resumed);
   Ending couldNotStart(const Error& error) const;
   Ending carryOut(ProgramCall& call);

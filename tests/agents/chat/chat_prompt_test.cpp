@@ -25,9 +25,9 @@ class ChatPrompt : public testing::Test {
   }
   void TearDown() override { bridge->tasks().stop(); }
 
-  CLIChatPrompt prompt(std::vector<AgentChatMessage> messages, bool resumed = false) {
+  CLIChatPrompt prompt(std::vector<AgentChatMessage> messages, Known known = Known::nothing) {
     request.messages = std::move(messages);
-    return promptFor(wiki, Context(), request, resumed);
+    return promptFor(wiki, Context(), request, known);
   }
 
   fakes::Cloud cloud;
@@ -65,13 +65,17 @@ TEST_F(ChatPrompt, TellsAnAgentWhatItNeedsForTheNewestMessage) {
 TEST_F(ChatPrompt, AnAgentWithASessionGetsOnlyWhatIsNew) {
   const std::vector<AgentChatMessage> messages = {
       {"user", "One"}, {"assistant", "1"}, {" User", " Two "}, {"user", ""}};
-  EXPECT_EQ(prompt(messages, true).text, "Two");
+  EXPECT_EQ(prompt(messages, Known::context).text, "Two");
 
   request.scope = {.feature = "site"};
-  EXPECT_EQ(prompt(messages, true).text, "Two") << "without a site there is nothing to build";
+  EXPECT_EQ(prompt(messages, Known::context).text, "Two") << "without a site there is nothing to build";
   request.scope.siteID = 3;
-  EXPECT_THAT(prompt(messages, true).text, StartsWith("Continue with the existing Pelora context"));
-  EXPECT_THAT(prompt(messages, true).text, EndsWith(fmt::format("{}\n\nUser request:\nTwo", chat::siteInstruction)));
+  EXPECT_THAT(prompt(messages, Known::context).text, StartsWith("Continue with the existing Pelora context"));
+  EXPECT_THAT(
+      prompt(messages, Known::conversation).text,
+      StartsWith("Each \"Context:\" given before is out of date.\n\nContinue with the existing Pelora context"));
+  EXPECT_THAT(prompt(messages, Known::context).text,
+              EndsWith(fmt::format("{}\n\nUser request:\nTwo", chat::siteInstruction)));
   request.scope = {.feature = "design", .designSystemID = 3};
   EXPECT_THAT(prompt(messages).text, StartsWith(fmt::format("{}\n\nYou are Pelora, ", chat::designInstruction)));
 }

@@ -174,6 +174,31 @@ TEST_F(ChatTest, AnAgentHearsOfAnswersThatAreNotItsOwn) {
   EXPECT_THAT(all[4], HasSubstr("by codex"));
 }
 
+TEST_F(ChatTest, AnAgentHearsOfTheOpenDocumentWhenItHasChanged) {
+  install("claude", "echo ok");
+  const std::string large(60'000, 'x');
+  std::string said;
+  auto promptWith = [&](const std::string& document) {
+    said += R"(,{"Role":"user","Content":"Next"})";
+    auto body = fmt::format(R"({{"ConversationID":"42","Messages":[{{"Role":"system","Content":"Be kind."}},)"
+                            R"({{"Role":"System","Content":"{}"}}{}]}})",
+                            document, said);
+    fakes::call(asked->room(), "POST", "/code-agent/chat", body, {}, patience);
+    return files::read(home() / "prompt").value();
+  };
+  EXPECT_THAT(promptWith("Draft"), HasSubstr("Conversation so far:\n\nContext: Be kind.\n\nContext: Draft\n\n"));
+  EXPECT_EQ(promptWith("Draft"), "Next");
+  EXPECT_EQ(promptWith("Final"),
+            "Each \"Context:\" given before is out of date.\n\n"
+            "Context: Be kind.\n\nContext: Final\n\nUser request:\nNext");
+  EXPECT_EQ(promptWith("Final"), "Next");
+  EXPECT_EQ(promptWith("Draft"),
+            "Each \"Context:\" given before is out of date.\n\n"
+            "Context: Be kind.\n\nContext: Draft\n\nUser request:\nNext");
+  EXPECT_THAT(promptWith(large), HasSubstr("Conversation so far")) << "a few of these would be too much for a session";
+  EXPECT_EQ(promptWith(large), "Next");
+}
+
 TEST_F(ChatTest, AnAgentIsToldTheSkillsThatItsSessionLacks) {
   install("claude", "echo ok");
   std::string skills = "Be kind.";
