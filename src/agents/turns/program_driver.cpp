@@ -11,14 +11,17 @@ namespace {
 // Of a program that hasn't begun, since it doesn't know the session that should go on.
 constexpr ErrorKind forgottenSession{"forgotten session"};
 
-// Finds the agent's session again at the next turn of the run's conversation. Agents look for sessions by the folder,
-// too. One under a sign-in that was lent for the run can't go on later.
+// Finds the agent's session again at the next turn of the run's conversation. Where that has segments, one ends as soon
+// as another agent answers, of whom the session would know nothing. Agents look for sessions by the folder, too. One
+// under a sign-in that was lent for the run can't go on later.
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
   bool isRemote = run.remoteSessionID != 0, isThreads = !run.location.empty() && run.conversationID != 0;
   if (!factsOf(run.cli).capabilities.resume || (!isRemote && !isThreads)) return {};
   if (!task.credentials->subscription.variables.empty()) return {};
-  auto conversation = isRemote ? fmt::format("remote-{}", run.remoteSessionID) : std::to_string(run.conversationID);
+  auto conversation = isRemote                       ? fmt::format("remote-{}", run.remoteSessionID)
+                      : run.runtimeSegmentID.empty() ? std::to_string(run.conversationID)
+                                                     : run.runtimeSegmentID;
   return AgentSessions::Key(run.account,
                             fmt::format("code-thread:{}:{}:{}", conversation, run.cli, task.folder.string()));
 }
