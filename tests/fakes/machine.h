@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/process.h"
 #include "fakes/bridge.h"
 #include "fakes/patience.h"
 #include "fakes/variable.h"
@@ -12,7 +13,10 @@ struct Machine {
       : bridge(schemas, change) {
     need(files::replace(home() / ".bash_profile", "PATH=\"$HOME/path:$PATH\"\n"));
   }
-  ~Machine() { bridge->tasks().stop(); }
+  ~Machine() {
+    bridge->tasks().stop();
+    Environment::complete({});  // the next one's user has another shell
+  }
 
   // A program in the home folder, given as a shell script.
   fs::path program(const fs::path& name, const std::string& script) const {
