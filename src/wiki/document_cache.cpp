@@ -96,7 +96,8 @@ Result<Document> readDoc(Bridge& bridge, const Context& context, std::int64_t id
 }
 
 Result<Document> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id) {
-  const Query query = {R"(SELECT title, body, body_text, summary, space_id, updated_at FROM documents
+  const Query query = {R"(SELECT title, body, summary, space_id, created_by, archived, created_at, updated_at, body_text
+                          FROM documents
                           WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ?)",
                        {account.service, account.tenantID, account.userID, id}};
   std::optional<Document> document;
@@ -104,10 +105,13 @@ Result<Document> readDoc(Database& database, const Context& context, const Accou
                       return Document{.id = id,
                                       .title = row.text(0),
                                       .body = row.text(1),
-                                      .summary = row.text(3),
-                                      .spaceID = row.maybeNumber(4),
-                                      .updatedAt = row.text(5),
-                                      .bodyText = row.text(2)};
+                                      .summary = row.text(2),
+                                      .spaceID = row.maybeNumber(3),
+                                      .createdBy = row.maybeNumber(4),
+                                      .archived = row.number(5) == 1,
+                                      .createdAt = row.text(6),
+                                      .updatedAt = row.text(7),
+                                      .bodyText = row.text(8)};
                     })));
   if (!document) return fail(errors::notFound, "document {} not found in local cache - sync may be pending", id);
   return std::move(*document);

@@ -96,7 +96,6 @@ Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const
 
 Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context);  // by name
 
-// Who made a document, and when, stays out of these.
 Result<Document> readDoc(Bridge& bridge, const Context& context, std::int64_t id);
 
 // For an operation that does more than this one read.

@@ -8,6 +8,7 @@
 #include "bridge/cloud.h"
 #include "markup/edited_document.h"
 #include "markup/editor_to_markdown.h"
+#include "wiki/document_text.h"
 #include "wiki/document_writer.h"
 #include "wiki/wiki.h"
 
@@ -127,17 +128,25 @@ Result<Document> Wiki::read(const Context& context, std::int64_t id) {
 Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
   const auto context = caller.within(longestWriting);
   auto session = TRY(signedIn(bridge_));
+  const auto writing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
+  auto document = readDoc(bridge_.database(), context, session.account, edit.id);
+  if (edit.markdown || !document) {  // the service takes whatever is written next, so this is asked just before
+    if (auto present = TRY(fetchDocument(context, session, edit.id))) document = std::move(*present);
+  }
+  if (!document) return fail(document.error().is(errors::notFound) ? noSuchDocument(edit.id) : document.error());
   std::optional<std::string> body;
-  Descriptor replacing;
   if (edit.markdown) {
-    replacing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
-    auto replaced = TRY(textToReplace(context, session, edit));
-    auto edited = markup::editDocument(replaced, *edit.markdown);
+    auto markdown = editedText(edit, markup::editorToMarkdown(document->body));
+    if (!markdown) {  // who reads it again gets the present text
+      orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*document)));
+      return fail(markdown.error());
+    }
+    auto edited = markup::editDocument(document->body, *markdown);
     if (edited.lost) {
       return fail("document {} wasn't changed, because {} would be lost; leave the part that has it as it is", edit.id,
                   *edited.lost);
     }
-    body = std::move(edited.body);
+    body = document->body = std::move(edited.body);
   }
   auto reply = post(context, session, pathOf(edit.id),
                     json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
@@ -148,29 +157,10 @@ Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
   }
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
-  orLog(offlineCopy, storeChange(bridge_.database(), Context(), session.account,
-                                 {.id = edit.id, .title = edit.title, .body = body, .updatedAt = now()}));
+  document->title = edit.title.value_or(document->title);
+  document->updatedAt = now();
+  orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*document)));
   return Written{edit.id, body ? versionOfBody(*body) : ""};
-}
-
-// The service takes whatever is written next, so this is asked just before. Fails when the present text isn't
-// the one that the writer has read.
-Result<std::string> Wiki::textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit) {
-  auto id = edit.id;
-  auto present = TRY(fetchDocument(context, session, id));
-  std::string body;
-  if (present) {
-    body = present->body;
-  } else {  // the copy is the best that is known
-    auto copied = readDoc(bridge_.database(), context, session.account, id);
-    if (!copied && copied.error().is(errors::notFound)) return fail(noSuchDocument(id));
-    body = TRY(std::move(copied)).body;
-  }
-  if (versionOfBody(body) != edit.version) {
-    if (present) orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));
-    return fail("document {} has changed since it was read; read it again", id);
-  }
-  return body;
 }
 
 }  // namespace pelora::wiki

@@ -17,7 +17,10 @@ struct NewDocument {
 struct DocumentEdit {
   std::int64_t id = 0;
   std::optional<std::string> title, markdown;  // none: as it was
-  std::string version;                         // of the text that `markdown` is to replace
+  std::string replaced;                        // the part that `markdown` replaces, whatever else has changed
+  bool isEverywhere = false;                   // where that part stands more than once
+  std::string version;                         // where nothing is named: of the whole text, which it replaces
+  bool isShorter = false;                      // much of that is to go
 };
 
 // A document that the service has taken, and the version of its text where that was written.

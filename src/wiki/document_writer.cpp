@@ -243,19 +243,6 @@ Result<> storeDocument(Database& database, const Context& context, const Account
   });
 }
 
-Result<> storeChange(Database& database, const Context& context, const Account& account, const DocumentChange& change) {
-  auto bodyText = change.body ? std::optional(markup::editorText(*change.body)) : std::nullopt;
-  return database.transact(context, [&](auto& transaction) -> Result<> {
-    auto number = TRY(nextChange(transaction));
-    TRY(transaction.run({R"(UPDATE documents SET change = ?, title = coalesce(?, title), body = coalesce(?, body),
-                              body_text = coalesce(?, body_text), updated_at = ?
-                            WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ?)",
-                         {number, change.title, change.body, bodyText, change.updatedAt, account.service,
-                          account.tenantID, account.userID, change.id}}));
-    return {};
-  });
-}
-
 Result<> storeSpaces(Database& database, const Context& context, const Account& account,
                      const std::vector<Space>& spaces, const std::vector<std::int64_t>& kept) {
   return database.transact(context, [&](auto& transaction) -> Result<> {

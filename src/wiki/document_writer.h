@@ -75,15 +75,6 @@ Result<std::int64_t> lastChange(Database& database, const Context& context);
 // Takes over one document, which is newer than all that has been asked for before.
 Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document);
 
-struct DocumentChange {
-  std::int64_t id = 0;
-  std::optional<std::string> title, body;  // none: as it was
-  std::string updatedAt;
-};
-
-// The same for a part of it. Does nothing when the document isn't there.
-Result<> storeChange(Database& database, const Context& context, const Account& account, const DocumentChange& change);
-
 // Replaces the account's spaces, but for those with the ids in `kept`.
 Result<> storeSpaces(Database& database, const Context& context, const Account& account,
                      const std::vector<Space>& spaces, const std::vector<std::int64_t>& kept = {});

@@ -1,11 +1,10 @@
 #include "wiki/tools.h"
 
-#include <re2/re2.h>
-
 #include "base/json_object.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "markup/mend_markdown.h"
+#include "wiki/document_text.h"
 #include "wiki/sync.h"
 #include "wiki/web_search.h"
 
@@ -122,25 +121,6 @@ Answer spaces(Wiki& wiki, const Context& context, const Nothing&) {
   return listResult(list, missing);
 }
 
-// Agents see only so much of an answer, and would write that back as the whole: some leave out the middle of what is
-// longer than 48,000 bytes in JSON, others what follows on 2,000 lines. There may be stricter ones.
-std::vector<std::string_view> partsOf(std::string_view markdown) {
-  constexpr std::size_t longest = 32'000, mostLines = 1'900;
-  std::vector<std::string_view> parts;
-  while (true) {
-    std::size_t size = 0, lines = 0, read = 0, lastLine = 0;
-    for (; read < markdown.size() && size < longest && lines < mostLines; ++read) {
-      char c = markdown[read];
-      size += c == '"' || c == '\\' || c == '\n' || c == '\t' ? 2 : 1;
-      if (c == '\n') ++lines, lastLine = read + 1;
-    }
-    bool isLast = read == markdown.size();
-    parts.push_back(isLast ? markdown : text::cutBytes(markdown, lastLine > 0 ? lastLine : read));
-    if (isLast) return parts;
-    markdown.remove_prefix(parts.back().size());
-  }
-}
-
 struct Reading {
   WholeNumber id, part;
   std::string version;
@@ -152,106 +132,9 @@ struct Reading {
   }
 };
 
-// For models: the Markdown as it stands, under a few lines about it. A model that changes a document must have read all
-// of one text: only the last part has the version as a line, and no part continues another text.
-Result<std::string> shownTextOf(const Document& document, const std::string& markdown, const std::string& version,
-                                const Reading& arguments) {
-  auto parts = partsOf(markdown);
-  auto number = std::max<std::int64_t>(arguments.part, 1);
-  if (number > std::ssize(parts)) return fail("document {} has no part {}, but {}", document.id, number, parts.size());
-  if (number > 1 && text::isBlank(arguments.version)) {
-    return fail("version is required with part {}: pass on the one that part 1 tells", number);
-  }
-  if (number > 1 && arguments.version != version) {
-    return fail("document {} has changed since part 1 was read; begin with part 1 again", document.id);
-  }
-  bool isLast = number == std::ssize(parts);
-  auto text = fmt::format("---\nid: {}\n", document.id);
-  auto add = [&](std::string_view name, const std::string& value) {
-    if (!value.empty()) text += fmt::format("{}: {}\n", name, text::replaceAll(value, "\n", " "));
-  };
-  add("title", document.title);
-  add("summary", document.summary);
-  if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
-  add("updated", document.updatedAt);
-  if (parts.size() > 1) {
-    auto next = fmt::format(R"(; read on with "part": {}, "version": "{}")", number + 1, version);
-    add("part", fmt::format("{} of {}{}", number, parts.size(), isLast ? "" : next));
-  }
-  if (isLast) add("version", version);
-  return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
-}
-
-struct Head {
-  std::string part, version;  // "1 of 3"; empty when there is none
-};
-
-// Agents write back what they have read, with the lines above it. Takes these off.
-Head takeHead(std::string& markdown) {
-  static const RE2 lines(
-      R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*?(?:part: (\d+ of \d+).*\n)?(?:version: (\S+)\n)?---\n\n?)");
-  re2::StringPiece text(markdown);
-  Head head;
-  bool isOurs = RE2::Consume(&text, lines, &head.part, &head.version) && !(head.part + head.version).empty();
-  if (isOurs) markdown.erase(0, markdown.size() - text.size());
-  return head;
-}
-
-struct Updating {
-  WholeNumber id;
-  std::optional<std::string> title, markdown;
-  std::string replaced, version;
-  bool isEverywhere = false, isShorter = false;  // on purpose
-
-  void members(auto&& json) {
-    json("id", id);
-    json("title", title);
-    json("markdown", markdown);
-    json("replaces", replaced);
-    json("everywhere", isEverywhere);
-    json("version", version);
-    json("shorter", isShorter);
-  }
-};
-
-// Nobody can write a manual of 200 pages anew for a word. Models write plain blanks for those that don't break.
-Result<std::string> replacePart(std::string text, const Updating& arguments) {
-  auto pattern = text::replaceAll(RE2::QuoteMeta(arguments.replaced), "\\ ", "[ \u00A0\u202F]");
-  auto written = *arguments.markdown;
-  takeHead(written);
-  auto places = RE2::GlobalReplace(&text, pattern, text::replaceAll(written, "\\", "\\\\"));
-  if (places == 0) return fail("the text that \"replaces\" names isn't in document {}", arguments.id.value);
-  if (places == 1 || arguments.isEverywhere) return text;
-  return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
-}
-
-// That a reader sees.
-std::int64_t charactersOf(std::string_view text) {
-  return std::count_if(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && (c & 0xC0) != 0x80; });
-}
-
-// Refuses what is only a part of a document, as the rest would be deleted. An agent that has seen less, for whatever
-// reason, writes a shorter text.
-Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& arguments, std::string_view markdown) {
-  auto stored = wiki.read(context, arguments.id);
-  if (!stored) return {};  // then writing fails, and says why
-  auto before = markup::editorToMarkdown(stored->body);
-  static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
-  if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
-    return fail("a part of the text was left out before you got it; it can't replace the whole document");
-  }
-  auto removed = charactersOf(before) - charactersOf(markdown);
-  auto mostRemoved = partsOf(before).size() > 1 ? 0 : 1'000;
-  if (removed <= mostRemoved || arguments.isShorter) return {};
-  return fail(
-      "the document would lose {} characters. Pass on \"shorter\": true if they are to go; if not, you have only a "
-      "part of it: pass on what changes, with \"replaces\"",
-      removed);
-}
-
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  auto found = wiki.read(context, arguments.id);
+  const auto found = wiki.read(context, arguments.id);
   if (!found && found.error().is(errors::notFound)) {
     auto missing = TRY(wiki.whatIsMissing(context));
     if (missing.empty()) return fail("there is no document {} in the wiki that this user may read", arguments.id.value);
@@ -259,11 +142,12 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   }
   if (!found) return fail(found.error());
   const auto& document = *found;
-  auto markdown = markup::editorToMarkdown(document.body), version = versionOf(markdown);
-  auto text = TRY(shownTextOf(document, markdown, version, arguments));
-  auto forPrograms = json::encode(json::object("id", document.id, "title", document.title, "summary", document.summary,
-                                               json::OmitEmpty, "space_id", document.spaceID, json::OmitEmpty,
-                                               "updated", document.updatedAt, "version", version, "body", markdown));
+  const auto markdown = markup::editorToMarkdown(document.body);
+  auto text = TRY(shownText(document, markdown, arguments.part, arguments.version));
+  auto forPrograms =
+      json::encode(json::object("id", document.id, "title", document.title, "summary", document.summary,
+                                json::OmitEmpty, "space_id", document.spaceID, json::OmitEmpty, "updated",
+                                document.updatedAt, "version", versionOf(markdown), "body", markdown));
   return textResult({std::move(text)}, {std::move(forPrograms)});
 }
 
@@ -339,32 +223,46 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
       {json::encode(json::object("id", written.id))});
 }
 
+struct Updating {
+  WholeNumber id;
+  std::optional<std::string> title, markdown;
+  std::string replaced, version;
+  bool isEverywhere = false, isShorter = false;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("title", title);
+    json("markdown", markdown);
+    json("replaces", replaced);
+    json("everywhere", isEverywhere);
+    json("version", version);
+    json("shorter", isShorter);
+  }
+};
+
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   auto [id, title, markdown, replaced, version, isEverywhere, isShorter] = arguments;
   if (id == 0) return fail("id is required");
   if (!markdown && (!title || !replaced.empty())) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  if (markdown) TRY_IN("markdown", checkLength(*markdown));
-  if (!replaced.empty()) {
-    auto before = markup::editorToMarkdown(TRY(wiki.read(context, id)).body);
-    version = versionOf(before);
-    markdown = TRY(replacePart(std::move(before), arguments));
-  } else if (title && text::isBlank(markdown.value_or(""))) {
+  if (title && replaced.empty() && text::isBlank(markdown.value_or(""))) {
     markdown.reset();  // some models fill in what they leave out
   }
-  if (markdown && replaced.empty()) {
+  if (markdown) {
+    TRY_IN("markdown", checkLength(*markdown));
     auto head = takeHead(*markdown);
-    if (!head.part.empty()) {
+    if (replaced.empty() && !head.part.empty()) {
       return fail("by the lines above it this is only part {}; pass on what changes, with \"replaces\"", head.part);
     }
     if (text::isBlank(version)) version = head.version;
-    if (text::isBlank(version)) {
-      return fail("version is required with markdown: read document {} and pass on the version above its text",
-                  id.value);
+    if (replaced.empty() && text::isBlank(version)) {
+      return fail(
+          "name in \"replaces\" what \"markdown\" is to take the place of. Only to write the whole text anew, read "
+          "document {} and pass on its version",
+          id.value);
     }
-    TRY(checkWhole(wiki, context, arguments, *markdown));
   }
-  auto written = TRY(wiki.update(context, {id, title, markdown, version}));
+  auto written = TRY(wiki.update(context, {id, title, markdown, replaced, isEverywhere, version, isShorter}));
   if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
   return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
 }

@@ -31,9 +31,8 @@ class Wiki {
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
                                      std::int64_t spaceID = 0, bool isPatient = false);
 
-  // These write to the cloud first; the offline copy then takes the same values, so that reading one back is
-  // right before the next synchronisation. A new text is refused when the one in the cloud isn't of the version
-  // that it is to replace, or has something that would get lost.
+  // These write to the cloud first; the offline copy then takes the same values, so that it is right before the next
+  // synchronisation. A text changes from what the cloud has at that moment. See editedText() for what is refused.
   Result<Written> create(const Context& context, const NewDocument& document);
   Result<Written> update(const Context& context, const DocumentEdit& edit);
 
@@ -69,7 +68,6 @@ class Wiki {
   Bridge& bridge() { return bridge_; }
 
  private:
-  Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
   bool runsPasses() const;
   std::string copyFaultOfDaemon(const Context& context, bool isComplete);
 

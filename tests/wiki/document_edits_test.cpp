@@ -84,6 +84,21 @@ TEST_F(DocumentWrites, OfThoseWhoWriteAtTheSameTimeOneWins) {
   EXPECT_EQ("error: " + otherWritten.error().text(), refused);
 }
 
+TEST_F(DocumentWrites, EditsOfDifferentRowsAreAllWrittenWhenTheyAreSentAtOnce) {
+  change("| Week | State |\n| --- | --- |\n| 1 | open |\n| 2 | open |\n| 3 | open |\n| 4 | open |\n");
+  std::vector<std::thread> calls;
+  for (int week = 1; week <= 4; ++week) {
+    calls.emplace_back([this, week] {
+      auto row = fmt::format("| {} | open |", week);
+      auto answer = tool("pelora_update_document",
+                         {{"id", 1}, {"replaces", row}, {"markdown", text::replaceAll(row, "open", "done")}});
+      EXPECT_TRUE(answer.starts_with(done)) << answer;
+    });
+  }
+  for (auto& call : calls) call.join();
+  EXPECT_EQ(read(), "| Week | State |\n| --- | --- |\n| 1 | done |\n| 2 | done |\n| 3 | done |\n| 4 | done |\n");
+}
+
 TEST_F(DocumentWrites, WhatStandsAboveATextIsNoPartOfIt) {
   auto read = [&] { return tool("pelora_read_doc", {{"id", 1}}); };
   auto text = read();
@@ -95,8 +110,10 @@ TEST_F(DocumentWrites, WhatStandsAboveATextIsNoPartOfIt) {
   EXPECT_EQ(document(4)["body"], "The release is on Friday. At nine.\n");
 
   auto ownHead = "---\nid: 5\n---\n\nText";  // of a file that somebody keeps in the wiki
-  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"markdown", ownHead}}),
-            "error: version is required with markdown: read document 1 and pass on the version above its text");
+  EXPECT_EQ(
+      tool("pelora_update_document", {{"id", 1}, {"markdown", ownHead}}),
+      "error: name in \"replaces\" what \"markdown\" is to take the place of. Only to write the whole text anew, read "
+      "document 1 and pass on its version");
 }
 
 TEST_F(DocumentWrites, ANewTitleLeavesTheTextAlone) {
@@ -188,7 +205,7 @@ TEST_F(DocumentWrites, WhatWasNotAnsweredIsAskedAgainWithTheSameKey) {
     for (bool isHeard : {true, false}) {
       keys.clear();
       cloud.replace(std::string(product::cloud::documents), [&](http::Request& request, http::ResponseWriter& reply) {
-        keys.emplace_back(request.headers.get("Idempotency-Key"));
+        if (request.method == "POST") keys.emplace_back(request.headers.get("Idempotency-Key"));
         if (keys.size() == 1 || !isHeard) return lost(request, reply);
         http::writeJSONText(reply, 200, R"({"ID":9})");
       });
@@ -281,10 +298,13 @@ TEST_F(DocumentWrites, ADocumentWhoseWriterHasLeftIsMadeAndFound) {
   EXPECT_EQ(found("Steps", "1. one\n1. two", last), 0);
 }
 
-TEST_F(DocumentWrites, WhatTheCopyLacksIsReadFromTheService) {
+TEST_F(DocumentWrites, WhatTheCopyLacksComesFromTheService) {
   cloud.setDocuments({{.id = 7, .title = "New", .body = "Just written."}});
   EXPECT_EQ(document(7)["body"], "Just written.");
-  EXPECT_EQ(tool("pelora_update_document", {{"id", 9}, {"markdown", "a"}, {"version", "v"}}),
+  EXPECT_TRUE(
+      tool("pelora_update_document", {{"id", 7}, {"replaces", "Just"}, {"markdown", "Well"}}).starts_with("Doc"));
+  EXPECT_EQ(readDoc(*bridge, context, 7)->bodyText, "Well written.") << "a pass that runs may bring the text before";
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 9}, {"replaces", "a"}, {"markdown", "b"}}),
             "error: there is no document 9 in the wiki");
   cloud.replace("/document/1", fakes::answers(403, R"({"error":"you may not do this"})"));
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"markdown", "a"}, {"version", "v"}}),

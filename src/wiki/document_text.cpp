@@ -1,0 +1,115 @@
+#include "wiki/document_text.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace pelora::wiki {
+
+namespace {
+
+// Agents see only so much of an answer, and would write that back as the whole: some leave out the middle of what is
+// longer than 48,000 bytes in JSON, others what follows on 2,000 lines. There may be stricter ones.
+std::vector<std::string_view> partsOf(std::string_view markdown) {
+  constexpr std::size_t mostLines = 1'900;
+  std::vector<std::string_view> parts;
+  while (true) {
+    std::size_t size = 0, lines = 0, read = 0, lastLine = 0;
+    for (; read < markdown.size() && size < longestAnswer && lines < mostLines; ++read) {
+      char c = markdown[read];
+      size += c == '"' || c == '\\' || c == '\n' || c == '\t' ? 2 : 1;
+      if (c == '\n') ++lines, lastLine = read + 1;
+    }
+    bool isLast = read == markdown.size();
+    parts.push_back(isLast ? markdown : text::cutBytes(markdown, lastLine > 0 ? lastLine : read));
+    if (isLast) return parts;
+    markdown.remove_prefix(parts.back().size());
+  }
+}
+
+// Replaces words wherever they stand, and gives in how many places.
+int replaceWords(std::string& text, const std::string& replaced, const std::string& written) {
+  // Models write plain blanks for those that don't break.
+  auto words = text::replaceAll(RE2::QuoteMeta(replaced), "\\ ", "[ \u00A0\u202F]");
+  return RE2::GlobalReplace(&text, words, text::replaceAll(written, "\\", "\\\\"));
+}
+
+// That a reader sees.
+std::int64_t charactersOf(std::string_view text) {
+  return std::count_if(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && (c & 0xC0) != 0x80; });
+}
+
+// Refuses what is only a part of a document, as the rest would be deleted. An agent that has seen less, for whatever
+// reason, writes a shorter text.
+Result<> checkWhole(std::string_view before, std::string_view markdown, bool isShorter) {
+  static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
+  if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
+    return fail("a part of the text was left out before you got it; it can't replace the whole document");
+  }
+  auto mostRemoved = partsOf(before).size() > 1 ? 0 : 1'000;
+  bool isCut = charactersOf(before) - charactersOf(markdown) > mostRemoved;
+  if (isShorter || !isCut) return {};
+  return fail(
+      "the document would lose all that \"markdown\" lacks. To change or add something, name in \"replaces\" what "
+      "stands "
+      "there; only if the rest is to go, pass on \"shorter\": true");
+}
+
+}  // namespace
+
+Result<std::string> shownText(const Document& document, std::string_view markdown, std::int64_t part,
+                              std::string_view version) {
+  auto parts = partsOf(markdown);
+  auto number = std::max<std::int64_t>(part, 1);
+  auto present = versionOf(markdown);
+  if (number > std::ssize(parts)) return fail("document {} has no part {}, but {}", document.id, number, parts.size());
+  if (number > 1 && text::isBlank(version)) {
+    return fail("version is required with part {}: pass on the one that part 1 tells", number);
+  }
+  if (number > 1 && version != present) {
+    return fail("document {} has changed since part 1 was read; begin with part 1 again", document.id);
+  }
+  bool isLast = number == std::ssize(parts);
+  auto text = fmt::format("---\nid: {}\n", document.id);
+  auto add = [&](std::string_view name, const std::string& value) {
+    if (!value.empty()) text += fmt::format("{}: {}\n", name, text::replaceAll(value, "\n", " "));
+  };
+  add("title", document.title);
+  add("summary", document.summary);
+  if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
+  add("updated", document.updatedAt);
+  if (parts.size() > 1) {
+    auto next = fmt::format(R"(; read on with "part": {}, "version": "{}")", number + 1, present);
+    add("part", fmt::format("{} of {}{}", number, parts.size(), isLast ? "" : next));
+  }
+  if (isLast) add("version", present);
+  return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
+}
+
+Head takeHead(std::string& markdown) {
+  static const RE2 lines(
+      R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*?(?:part: (\d+ of \d+).*\n)?(?:version: (\S+)\n)?---\n\n?)");
+  re2::StringPiece text(markdown);
+  Head head;
+  bool isOurs = RE2::Consume(&text, lines, &head.part, &head.version) && !(head.part + head.version).empty();
+  if (isOurs) markdown.erase(0, markdown.size() - text.size());
+  return head;
+}
+
+Result<std::string> editedText(const DocumentEdit& edit, std::string text) {
+  if (edit.replaced.empty()) {
+    if (versionOf(text) != edit.version) {
+      return fail("document {} has changed since it was read; read it again", edit.id);
+    }
+    TRY(checkWhole(text, *edit.markdown, edit.isShorter));
+    return *edit.markdown;
+  }
+  auto places = replaceWords(text, edit.replaced, *edit.markdown);
+  if (places == 0) return fail("the text that \"replaces\" names isn't in document {}", edit.id);
+  if (places == 1 || edit.isEverywhere) return text;
+  return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
+}
+
+}  // namespace pelora::wiki

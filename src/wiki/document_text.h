@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "wiki/document_cache.h"
+#include "wiki/document_edits.h"
+
+// The text of a document as agents read it, and as they write it back.
+namespace pelora::wiki {
+
+// Of an answer to agents, in bytes. They may leave out the middle of a longer one.
+inline constexpr std::size_t longestAnswer = 32'000;
+
+// For models: the Markdown as it stands, under a few lines about it. A model that changes a document must have read all
+// of one text: only the last part has the version as a line, and no part continues another text than that of `version`.
+Result<std::string> shownText(const Document& document, std::string_view markdown, std::int64_t part,
+                              std::string_view version);
+
+struct Head {
+  std::string part, version;  // "1 of 3"; empty when there is none
+};
+
+// Agents write back what they have read, with the lines above it. Takes these off.
+Head takeHead(std::string& markdown);
+
+// What an edit makes of the document's present text. Fails when that isn't the one that the writer has read, lacks what
+// is to be replaced, or would lose much without a word about it.
+Result<std::string> editedText(const DocumentEdit& edit, std::string text);
+
+}  // namespace pelora::wiki
