@@ -29,11 +29,34 @@ std::vector<std::string_view> partsOf(std::string_view markdown) {
   }
 }
 
-// Replaces words wherever they stand, and gives in how many places.
+// Replaces all that `next` finds in its first group, and gives in how many places.
+int replaceEach(std::string& text, const RE2& next, const std::string& written) {
+  std::string edited;
+  std::size_t copied = 0;
+  int places = 0;
+  re2::StringPiece rest(text), found;
+  while (RE2::FindAndConsume(&rest, next, &found)) {
+    if (found.empty()) continue;
+    auto begin = std::size_t(found.data() - text.data());
+    edited.append(text, copied, begin - copied).append(written);
+    copied = begin + found.size();
+    ++places;
+  }
+  text = edited.append(text, copied);
+  return places;
+}
+
+// An address would lead nowhere with other words in it. It stays as it is, unless a part of it is named, or something
+// that stands nowhere else.
 int replaceWords(std::string& text, const std::string& replaced, const std::string& written) {
+  static constexpr auto address =
+      R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|https?://[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
+  static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
   // Models write plain blanks for those that don't break.
-  auto words = text::replaceAll(RE2::QuoteMeta(replaced), "\\ ", "[ \u00A0\u202F]");
-  return RE2::GlobalReplace(&text, words, text::replaceAll(written, "\\", "\\\\"));
+  auto words = "(" + text::replaceAll(RE2::QuoteMeta(replaced), "\\ ", "[ \u00A0\u202F]") + ")";
+  bool isOfAddress = RE2::PartialMatch(replaced, partOfAddress);
+  auto places = isOfAddress ? 0 : replaceEach(text, fmt::format("{}|{}", address, words), written);
+  return places > 0 ? places : replaceEach(text, words, written);
 }
 
 // That a reader sees.
