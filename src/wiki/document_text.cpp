@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/text.h"
 
@@ -64,8 +65,26 @@ std::int64_t charactersOf(std::string_view text) {
   return std::count_if(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && (c & 0xC0) != 0x80; });
 }
 
-// Refuses what is only a part of a document, as the rest would be deleted. An agent that has seen less, for whatever
-// reason, writes a shorter text.
+// Whether another text has two thirds of this one, wherever they stand there. Looks for pieces of a few letters, as not
+// every language has blanks between its words.
+bool hasMostOf(std::string_view text, std::string_view another) {
+  constexpr std::size_t length = 6;
+  auto lettersOf = [](std::string_view text) {
+    static const RE2 signs(R"([^\pL\pN]+)");  // a table can be drawn in several ways
+    std::string letters(text);
+    RE2::GlobalReplace(&letters, signs, "");
+    return letters;
+  };
+  const auto before = lettersOf(text), after = lettersOf(another);
+  std::unordered_set<std::string_view> missing;
+  for (std::size_t i = 0; i + length <= before.size(); i += length) missing.insert({before.data() + i, length});
+  const auto all = missing.size();
+  for (std::size_t i = 0; i + length <= after.size(); ++i) missing.erase({after.data() + i, length});
+  return missing.size() <= (all + 1) / 3;
+}
+
+// Refuses what is only a part of a document, or was meant to be added to it, as the rest would be deleted. An agent
+// that has seen less, for whatever reason, writes a shorter text.
 Result<> checkWhole(std::string_view before, std::string_view markdown, bool isShorter) {
   static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
   if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
@@ -73,7 +92,7 @@ Result<> checkWhole(std::string_view before, std::string_view markdown, bool isS
   }
   auto mostRemoved = partsOf(before).size() > 1 ? 0 : 1'000;
   bool isCut = charactersOf(before) - charactersOf(markdown) > mostRemoved;
-  if (isShorter || !isCut) return {};
+  if (isShorter || (!isCut && hasMostOf(before, markdown))) return {};
   return fail(
       "the document would lose all that \"markdown\" lacks. To change or add something, name in \"replaces\" what "
       "stands "

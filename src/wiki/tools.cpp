@@ -364,21 +364,22 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
        calling(create, wiki)},
       {ToolGroup::writing,
        "pelora_update_document",
-       "Change the title or the content of a document of the user's Pelora wiki. What is left out stays. To change "
-       "some words or a part, name them in \"replaces\". To replace the whole content, read it first and pass on its "
-       "version: "
-       "when somebody has changed it since, nothing is written.",
+       "Change a document of the user's Pelora wiki. To change or add something, name in \"replaces\" what stands "
+       "there: "
+       "\"markdown\" takes its place, and all else stays. Without \"replaces\", \"markdown\" becomes the whole text, "
+       "and "
+       "what it lacks is deleted.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer"},
-         "title":{"type":"string"},
-         "replaces":{"type":"string",
-                     "description":"The words or the part to change, exactly as in the text; all of it when left out."},
-         "everywhere":{"type":"boolean","description":"Needed, as true, to change these in more than one place."},
+         "title":{"type":"string","description":"A new title."},
+         "replaces":{"type":"string","description":"The words or the part to change, exactly as in the text. )"
+        R"(To add something, name what stands beside it, and repeat that in markdown."},
          "markdown":{"type":"string","description":"What takes their place, as Markdown without HTML."},
+         "everywhere":{"type":"boolean","description":"Needed, as true, to change these words in several places."},
          "version":{"type":"string",
-                    "description":"Needed where all of the content is replaced: its version, as you were told."},
+                    "description":"Only to write the whole text anew: the version of the one that you have read."},
          "shorter":{"type":"boolean",
-                    "description":"Needed, as true, where much of the content is to go."}},
+                    "description":"Only once you were asked whether much of the text is to go: true if it is."}},
          "required":["id"]})"},
        calling(update, wiki)},
       {ToolGroup::web,

@@ -17,9 +17,10 @@ class DocumentWrites : public CloudWikiTest {
  protected:
   DocumentWrites() { EXPECT_TRUE(wiki.pass(context).documents); }
 
-  // Reads and writes as an agent that passes on the version it was last told.
+  // Reads and writes as an agent that passes on the version it was last told, and means to replace everything.
   std::string write(std::string text) {
-    auto answer = tool("pelora_update_document", {{"id", 1}, {"markdown", text}, {"version", version}});
+    auto answer =
+        tool("pelora_update_document", {{"id", 1}, {"markdown", text}, {"version", version}, {"shorter", true}});
     if (!answer.starts_with(done)) return answer;
     version = answer.substr(answer.find(" is ") + 4, 13);
     return done;

@@ -1,6 +1,8 @@
 #include "wiki/document_text.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+using testing::StartsWith;
 
 namespace pelora::wiki {
 namespace {
@@ -27,6 +29,30 @@ TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
   for (const auto& [replaced, written, after] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced, .isEverywhere = true}), after) << replaced;
   }
+}
+
+// Whoever adds a line may take the tool for one that adds.
+TEST(DocumentText, AnAdditionReplacesNoPageHoweverShort) {
+  const std::string phones = "| Who | Phone |\n| --- | --- |\n| Mara | 0301 22 |\n| Jens | 0301 23 |\n";
+  const std::string sections = "# Offices\n\nBremen and Kiel\n\n# Phones\n\n" + phones;
+  const std::string steps = "Open the valve, wait until the pump is silent, then close the valve again.";
+  const std::string japanese = "返金は三十日以内に受け付けます。";
+  std::string plan = "- [ ] Week 33: open\n";
+  for (int week = 34; week < 50; ++week) plan += fmt::format("- [ ] Week {}: open\n", week);
+  for (const auto& page : {phones, sections, steps, japanese, std::string("Ask Mara.")}) {
+    for (const auto& added : {plan.substr(0, 20), plan}) {
+      EXPECT_THAT(edited(page, {.markdown = added}), StartsWith("error: the document would lose ")) << page;
+      EXPECT_EQ(edited(page, {.markdown = added, .isShorter = true}), added);
+      EXPECT_EQ(edited(page, {.markdown = added + page}), added + page);
+    }
+  }
+  EXPECT_THAT(edited(sections, {.markdown = "# Offices\n\nBremen, Kiel and Emden"}), StartsWith("error: "));
+  const std::pair<std::string, std::string> mended[] = {
+      {phones, "|Who|Phone|\n|:--|:--|\n|Mara|0301 22|\n|Jens|0301 24|"},
+      {steps, "Open the valve, wait until the motor is silent, then close it again."},
+      {"The release is on Friday.", "The release is on Monday."},
+  };
+  for (const auto& [before, after] : mended) EXPECT_EQ(edited(before, {.markdown = after}), after);
 }
 
 }  // namespace
