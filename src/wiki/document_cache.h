@@ -43,6 +43,7 @@ struct Document {
   bool archived = false;
   std::string createdAt, updatedAt;
   std::string bodyText = {};  // what a reader sees of the body. Made of that when it is stored, for the search
+  std::string doubt = {};     // why the service may have another text by now; see Wiki::read()
 };
 
 struct Space {

@@ -119,10 +119,26 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
 
 Result<Document> Wiki::read(const Context& context, std::int64_t id) {
   auto copied = readDoc(bridge_, context, id);
-  auto session = signedIn(bridge_);
-  if (copied || !copied.error().is(errors::notFound) || !session) return copied;
-  auto fetched = fetchDocument(context.within(5s), *session, id);
-  return fetched && *fetched ? std::move(**fetched) : copied;
+  auto present = fetchForReader(context, id, copied.has_value());
+  if (present && *present) return std::move(**present);
+  if (copied) {
+    copied->doubt = present ? "the service doesn't tell it any more" : present.error().text();
+    return copied;
+  }
+  if (!copied.error().is(errors::notFound)) return copied;
+  if (present) return fail("there is no document {} in the wiki that this user may read", id);
+  return fail("document {} isn't copied yet, and can't be fetched: {}", id, present.error().text());
+}
+
+// Whoever reads one page after another doesn't wait for a silent service each time.
+Result<std::optional<Document>> Wiki::fetchForReader(const Context& context, std::int64_t id, bool isCopied) {
+  if (bridge_.isOtherSignedIn()) return fail("another workspace is open now");
+  const Error silence("the service doesn't answer at the moment", errors::timedOut);
+  if (isCopied && Clock::now() < silentUntil_.load()) return fail(silence);
+  auto fetched = fetchDocument(context.within(isCopied ? 2s : 5s), TRY(signedIn(bridge_)), id);
+  if (fetched || !fetched.error().is(errors::timedOut)) return fetched;
+  silentUntil_ = Clock::now() + 60s;
+  return fail(silence);
 }
 
 Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
@@ -136,12 +152,8 @@ Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
   if (!document) return fail(document.error().is(errors::notFound) ? noSuchDocument(edit.id) : document.error());
   std::optional<std::string> body;
   if (edit.markdown) {
-    auto markdown = editedText(edit, markup::editorToMarkdown(document->body));
-    if (!markdown) {  // who reads it again gets the present text
-      orLog(offlineCopy, storeDocument(bridge_.database(), Context(), session.account, std::move(*document)));
-      return fail(markdown.error());
-    }
-    auto edited = markup::editDocument(document->body, *markdown);
+    auto markdown = TRY(editedText(edit, markup::editorToMarkdown(document->body)));
+    auto edited = markup::editDocument(document->body, markdown);
     if (edited.lost) {
       return fail("document {} wasn't changed, because {} would be lost; leave the part that has it as it is", edit.id,
                   *edited.lost);

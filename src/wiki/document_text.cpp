@@ -122,6 +122,8 @@ Result<std::string> shownText(const Document& document, std::string_view markdow
   add("summary", document.summary);
   if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
   add("updated", document.updatedAt);
+  if (document.archived) add("archived", "yes");
+  if (!document.doubt.empty()) add("note", "this text may be old, as " + document.doubt);
   if (parts.size() > 1) {
     auto next = fmt::format(R"(; read on with "part": {}, "version": "{}")", number + 1, present);
     add("part", fmt::format("{} of {}{}", number, parts.size(), isLast ? "" : next));

@@ -134,14 +134,7 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  const auto found = wiki.read(context, arguments.id);
-  if (!found && found.error().is(errors::notFound)) {
-    auto missing = TRY(wiki.whatIsMissing(context));
-    if (missing.empty()) return fail("there is no document {} in the wiki that this user may read", arguments.id.value);
-    return fail("{}. {}", found.error().text(), missing);
-  }
-  if (!found) return fail(found.error());
-  const auto& document = *found;
+  const auto document = TRY(wiki.read(context, arguments.id));
   const auto markdown = markup::editorToMarkdown(document.body);
   auto text = TRY(shownText(document, markdown, arguments.part, arguments.version));
   auto forPrograms =

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -40,7 +41,8 @@ class Wiki {
   // after `change`; see lastChange().
   Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, std::int64_t change);
 
-  // A document as the copy has it. One that hasn't arrived yet comes from the service.
+  // A document as the service has it now, where that answers within two seconds. Else as it was last copied; its
+  // `doubt` is the reason then.
   Result<Document> read(const Context& context, std::int64_t id);
 
   // Copies all that the service has, and what it has configured. Failures are only logged.
@@ -68,6 +70,7 @@ class Wiki {
   Bridge& bridge() { return bridge_; }
 
  private:
+  Result<std::optional<Document>> fetchForReader(const Context& context, std::int64_t id, bool isCopied);
   bool runsPasses() const;
   std::string copyFaultOfDaemon(const Context& context, bool isComplete);
 
@@ -76,7 +79,8 @@ class Wiki {
   EmbeddingIndex embeddings_;
   Passes passes_;
   const Clock::time_point made_ = Clock::now();
-  KeptAnswer<bool> refilled_;  // the search index. Last: it works on the others
+  std::atomic<Clock::time_point> silentUntil_{};  // the service is taken to be, by those who read
+  KeptAnswer<bool> refilled_;                     // the search index. Last: it works on the others
 };
 
 }  // namespace pelora::wiki

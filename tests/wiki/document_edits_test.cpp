@@ -307,9 +307,29 @@ TEST_F(DocumentWrites, WhatTheCopyLacksComesFromTheService) {
   EXPECT_EQ(readDoc(*bridge, context, 7)->bodyText, "Well written.") << "a pass that runs may bring the text before";
   EXPECT_EQ(tool("pelora_update_document", {{"id", 9}, {"replaces", "a"}, {"markdown", "b"}}),
             "error: there is no document 9 in the wiki");
+  cloud.replace("/document/8", fakes::answers(500, "{}"));
+  EXPECT_EQ(tool("pelora_read_doc", {{"id", 8}}), "error: document 8 isn't copied yet, and can't be fetched: HTTP 500");
   cloud.replace("/document/1", fakes::answers(403, R"({"error":"you may not do this"})"));
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"markdown", "a"}, {"version", "v"}}),
             "error: HTTP 403: you may not do this");
+}
+
+TEST_F(DocumentWrites, AReaderGetsThePresentTextOrHearsThatItMayBeOld) {
+  auto hasLine = [&](const std::string& line) {
+    auto text = tool("pelora_read_doc", {{"id", 1}});
+    return text.find("\n" + line) != text.npos;
+  };
+  cloud.setDocuments({{.id = 1, .title = "Release plan", .body = "Cancelled.", .isArchived = true}});
+  EXPECT_TRUE(hasLine("Cancelled."));
+  EXPECT_TRUE(hasLine("archived: yes\n"));
+  EXPECT_FALSE(hasLine("note: "));
+  cloud.replace("/document/1", fakes::answers(500, "{}"));
+  EXPECT_TRUE(hasLine("note: this text may be old, as HTTP 500\n"));
+  cloud.replace("/document/1", fakes::hangs());
+  auto asked = cloud.calls("/document/1").size();
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(hasLine("note: this text may be old, as the service doesn't answer"));
+  EXPECT_EQ(cloud.calls("/document/1").size(), asked + 1) << "each reader would wait";
+  EXPECT_TRUE(hasLine("The release is on Friday."));
 }
 
 // Else whoever asked for the document would ask again, and there would be two.
