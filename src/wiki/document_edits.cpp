@@ -78,9 +78,14 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   auto request = json::encode(json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
                                            json::OmitEmpty, "Visibility", "private", "IsPublished", false));
   auto key = document.draft.empty() ? newUUID() : toHex(sha256(document.draft + request)).substr(0, 32);
+  const auto before = lastChange(bridge_.database(), context);
   // From here on not under the caller's context: the service may have the document then, so the copy needs it.
-  auto answer = post(bridge_.context().within(longestWriting), session, product::cloud::documents, request, key);
+  const auto writing = bridge_.context().within(longestWriting);
+  auto answer = post(writing, session, product::cloud::documents, request, key);
   if (!answer && isLost(answer.error())) {
+    renewed_.get(writing.within(10s), {});
+    auto made = before ? findCreated(writing, document, *before) : fail(before.error());
+    if (made && *made) return std::move(**made);
     return fail("{} - the document may exist all the same, so look for it before you create it again",
                 answer.error().text());
   }

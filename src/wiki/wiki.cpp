@@ -108,9 +108,14 @@ Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embedding
       checkRuleset_(std::move(checkRuleset)),
       embeddings_(bridge, embeddings),
       passes_(bridge),
-      refilled_(bridge.context(), "search index", [this](const Context& context) -> Result<bool> {
-        orLog(context, "search index", prepareSearch(bridge_.database(), context));
-        return true;
+      refilled_(bridge.context(), "search index",
+                [this](const Context& context) -> Result<bool> {
+                  orLog(context, "search index", prepareSearch(bridge_.database(), context));
+                  return true;
+                }),
+      renewed_(bridge.context(), "wiki sync", [this](const Context& context) -> Result<bool> {
+        if (!progress().last) return callDaemon(bridge_, context, "/sync", "").has_value();
+        return pass(context).documents.has_value();
       }) {}
 
 Room Wiki::room() {
@@ -160,13 +165,7 @@ bool Wiki::isUpToDate() const {
 Result<std::string> Wiki::whatIsMissing(const Context& context) {
   auto account = TRY(readerOf(bridge_));
   auto copy = TRY(copyOf(bridge_.database(), context, account));
-  if (!copy) {
-    auto fetch = [this](const Context& context) {
-      if (progress().last) return void(pass(context));
-      (void)callDaemon(bridge_, context, "/sync", "");
-    };
-    orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
-  }
+  if (!copy) renewed_.renew();
   bool isComplete = copy && copy->isComplete;
   auto reason = bridge_.isOtherSignedIn() ? "another workspace is open now"
                 : runsPasses()            ? copyFault(context)

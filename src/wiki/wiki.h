@@ -80,7 +80,8 @@ class Wiki {
   Passes passes_;
   const Clock::time_point made_ = Clock::now();
   std::atomic<Clock::time_point> silentUntil_{};  // the service is taken to be, by those who read
-  KeptAnswer<bool> refilled_;                     // the search index. Last: it works on the others
+  KeptAnswer<bool> refilled_;                     // the search index. Last, as the next: they work on the others
+  KeptAnswer<bool> renewed_;                      // the copy, by the daemon
 };
 
 }  // namespace pelora::wiki

@@ -299,6 +299,19 @@ TEST_F(DocumentWrites, ADocumentWhoseWriterHasLeftIsMadeAndFound) {
   EXPECT_EQ(found("Steps", "1. one\n1. two", last), 0);
 }
 
+TEST_F(DocumentWrites, WhatWasMadeWithoutAnAnswerIsFound) {
+  const std::string documents(product::cloud::documents);
+  cloud.replace(documents, [&](http::Request& request, http::ResponseWriter& reply) {
+    if (request.method == "POST") {
+      cloud.setDocuments({{.id = 9, .title = "Steps", .body = json::Value::parse(*request.body())["Body"]}});
+      return http::writeJSONText(reply, 502, "{}");
+    }
+    http::writeJSON(reply, 200, cloud.documents());
+  });
+  auto answer = tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "One."}});
+  EXPECT_TRUE(answer.starts_with("Document 9 created.")) << answer;
+}
+
 TEST_F(DocumentWrites, WhatTheCopyLacksComesFromTheService) {
   cloud.setDocuments({{.id = 7, .title = "New", .body = "Just written."}});
   EXPECT_EQ(document(7)["body"], "Just written.");
