@@ -21,13 +21,25 @@ int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostLis
 // A list as data, and beside it, in words, whether there are more or some are missing. `missing` is what
 // Wiki::whatIsMissing() said before the list was made: the rest may arrive meanwhile.
 template <class List>
-json::Raw listResult(const List& list, const std::string& missing, bool cut = false, int limit = 0) {
+json::Raw listResult(const List& list, const std::string& missing, const std::string& more = "") {
   std::vector<std::string> texts = {json::show(list)};
-  if (cut)
-    texts.push_back(limit == 1 ? "There are more than this one." : fmt::format("There are more than these {}.", limit));
-  if (cut && limit < mostUseful) texts.back() += fmt::format(" A higher limit lists up to {}.", mostUseful);
-  if (!missing.empty()) texts.push_back(missing);
+  for (const auto& remark : {more, missing}) {
+    if (!remark.empty()) texts.push_back(remark);
+  }
   return textResult(texts);
+}
+
+// Drops those beyond `limit`, and for agents those that they wouldn't see. Tells whether there are more, of `total`.
+std::string shorten(const Wiki& wiki, std::vector<DocRow>& found, int limit, std::int64_t total) {
+  if (std::ssize(found) > limit) found.resize(std::size_t(limit));
+  std::size_t size = 0;
+  auto isUnseen = [&](const DocRow& row) { return (size += json::show(row).size()) > longestAnswer; };
+  if (!wiki.runsPasses()) found.erase(std::ranges::find_if(found, isUnseen), found.end());
+  auto listed = std::ssize(found);
+  if (listed == total) return "";
+  auto more = listed == 1 ? "There are more than this one." : fmt::format("There are more than these {}.", listed);
+  bool mayListMore = listed == limit && limit < mostUseful;
+  return mayListMore ? fmt::format("{} A higher limit lists up to {}.", more, mostUseful) : more;
 }
 
 // Fails for an unknown space: an empty list would look as if the wiki had nothing.
@@ -40,10 +52,9 @@ Result<> checkSpace(Wiki& wiki, const Context& context, std::int64_t id) {
 }
 
 // For a list with one more document than `limit`, if there are more.
-json::Raw foundResult(std::vector<DocRow> found, const std::string& missing, int limit) {
-  bool cut = found.size() > std::size_t(limit);
-  if (cut) found.pop_back();
-  return listResult(found, missing, cut, limit);
+json::Raw foundResult(const Wiki& wiki, std::vector<DocRow> found, const std::string& missing, int limit) {
+  auto more = shorten(wiki, found, limit, std::ssize(found));
+  return listResult(found, missing, more);
 }
 
 struct Search {
@@ -65,7 +76,7 @@ Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   bool isDoubtful = found.empty() || !TRY(wiki.isSearchable(context));  // it may have met damage
   if (missing.empty() && isDoubtful) missing = TRY(wiki.whatIsMissing(context));
   if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
-  return foundResult(std::move(found), missing, limit);
+  return foundResult(wiki, std::move(found), missing, limit);
 }
 
 struct Recent {
@@ -82,7 +93,7 @@ Answer recent(Wiki& wiki, const Context& context, const Recent& arguments) {
   auto limit = limitOf(arguments.limit);
   auto found = TRY(listRecent(wiki.bridge(), context, limit + 1, arguments.spaceID));
   if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
-  return foundResult(std::move(found), missing, limit);
+  return foundResult(wiki, std::move(found), missing, limit);
 }
 
 struct Listing {
@@ -108,7 +119,8 @@ Answer documents(Wiki& wiki, const Context& context, const Listing& arguments) {
   auto limit = limitOf(arguments.limit);
   auto list = TRY(listDocuments(wiki.bridge(), context, filter, limit));
   if (list.total == 0 && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
-  return listResult(list, missing, list.total > std::int64_t(list.documents.size()), limit);
+  auto more = shorten(wiki, list.documents, limit, list.total);
+  return listResult(list, missing, more);
 }
 
 struct Nothing {

@@ -186,7 +186,6 @@ Result<bool> Wiki::isSearchable(const Context& context) {
   return false;
 }
 
-// Only the daemon does, not the tool servers of agents.
 bool Wiki::runsPasses() const {
   auto [running, last] = progress();
   return running || last;

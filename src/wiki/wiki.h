@@ -66,12 +66,14 @@ class Wiki {
   // the documents fetched again that were lost with a damaged database.
   Result<std::string> whatIsMissing(const Context& context);
 
+  // Only the daemon does, which people ask, too; not the tool servers of agents.
+  bool runsPasses() const;
+
   EmbeddingIndex& embeddings() { return embeddings_; }
   Bridge& bridge() { return bridge_; }
 
  private:
   Result<std::optional<Document>> fetchForReader(const Context& context, std::int64_t id, bool isCopied);
-  bool runsPasses() const;
   std::string copyFaultOfDaemon(const Context& context, bool isComplete);
 
   Bridge& bridge_;

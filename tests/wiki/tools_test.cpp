@@ -201,5 +201,23 @@ TEST_F(Tools, SayWhenAListWasCut) {
   }
 }
 
+// Whoever reads on in the window asks the daemon, which copies the wiki.
+TEST_F(Tools, AgentsGetListsThatTheySeeToTheEnd) {
+  std::vector<fakes::CloudDocument> pumps;
+  std::string body = "A pump";
+  for (int i = 0; i < 30; ++i) body += " and a valve";
+  for (int i = 1; i <= 200; ++i) {
+    pumps.push_back({.id = i, .title = fmt::format("Pump {}", i), .body = body});
+  }
+  cloud.setDocuments(pumps);
+  ASSERT_EQ(syncDocuments(*bridge, context), 200);
+  const json::Value arguments{{"query", "pump"}, {"limit", 199}};
+  auto forAgent = tool("pelora_search", arguments);
+  EXPECT_LT(json::encode(forAgent).size(), 48'000u);
+  EXPECT_THAT(forAgent, testing::ContainsRegex("\n\\]\nThere are more than these [0-9]+\\.$"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_THAT(tool("pelora_search", arguments), HasSubstr("There are more than these 199."));
+}
+
 }  // namespace
 }  // namespace pelora::wiki
