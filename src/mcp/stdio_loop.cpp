@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/inotify.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -33,6 +34,21 @@ Result<> readAll(const Context& context, int input, const OutputHandler& handle)
   }
 }
 
+// Calls `changed` each time that a file in the folder was written or replaced.
+Result<> watchFolder(const Context& context, const fs::path& folder, const std::function<void()>& changed) {
+  const Descriptor events(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+  if (::inotify_add_watch(events.number(), folder.c_str(), IN_CLOSE_WRITE | IN_MOVED_TO) < 0) {
+    return fail(Error::ofSystem(errno));
+  }
+  char taken[4096];
+  while (true) {
+    TRY(context.waitReadable(events.number()));
+    while (::read(events.number(), taken, sizeof taken) > 0) {
+    }
+    changed();
+  }
+}
+
 struct Cancelled {
   json::Raw id;
   void members(auto&& json) { json("requestId", id); }
@@ -57,6 +73,7 @@ class Session {
         account_(accountOf(*bridge.config())),
         untilGone_(bridge.context().child()),
         output_(std::move(output)),
+        settings_(bridge.configuration().snapshot()),
         calls_(untilGone_),
         watch_(untilGone_) {
     // A whole line at a time: some agents lose what they have read of one when they must wait for the rest. The pipe
@@ -75,6 +92,10 @@ class Session {
     orLog("mcp tools", watch_.start("mcp tools", [this](const Context& context) {
       while (toolbox_.awaitChange(context)) tellOfTools();
     }));
+    orLog("mcp settings", watch_.start("mcp settings", [this](const Context& context) {
+      auto folder = files::behindLinks(bridge_.configuration().file()).parent_path();
+      orLog(context, "mcp settings", watchFolder(context, folder, [this] { takeSettings(); }));
+    }));
     auto takeLine = [this](std::string_view line) {
       if (!text::isBlank(line)) take(line);
     };
@@ -85,8 +106,7 @@ class Session {
 
  private:
   void take(std::string_view line) try {
-    // The sign-in, and the switches that make tools come and go, as they are now.
-    if (bridge_.configuration().refresh()) tellOfTools();
+    takeSettings();
     auto request = json::decode<RPCRequest>(line);
     if (!request) return send(unreadable(request.error()));
     if (request->method == "tools/list") knowsTools_ = true;
@@ -111,6 +131,17 @@ class Session {
   } catch (...) {
     reportException("mcp message");
     send(RPCResponse{.id = {"null"}, .error = RPCError{internalError, "internal error"}});
+  }
+
+  // The sign-in, and the switches that make tools come and go, as they are now. Others in this process may have taken
+  // them over before.
+  void takeSettings() {
+    bridge_.configuration().refresh();
+    std::unique_lock lock(mutex_);
+    auto before = std::exchange(settings_, bridge_.configuration().snapshot());
+    bool areNew = settings_ != before;
+    lock.unlock();
+    if (areNew) tellOfTools();
   }
 
   // Once for each change, and for calls that come right behind: their sender can't have read the first answer yet.
@@ -188,6 +219,7 @@ class Session {
   std::atomic<bool> knowsTools_ = false;
   TaskLock writers_;
   std::mutex mutex_;
+  std::shared_ptr<const Config> settings_;  // of which the client knows
   std::map<std::string, Context> running_;  // by the ids of their requests
   Tasks calls_, watch_;                     // last: they use the rest
 };

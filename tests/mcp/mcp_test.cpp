@@ -271,8 +271,8 @@ TEST_F(MCP, WhatIsSwitchedOnMeanwhileCounts) {
 
   auto others = Configuration::load(bridge->configuration().file()).value();  // of the daemon, say
   ASSERT_TRUE(others->update([](Config& config) { config.writeEnabled = true; }));
-  ask();
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
+  ask();
   EXPECT_NE(agent.hear().find("written"), std::string::npos);
 }
 
