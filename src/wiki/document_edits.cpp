@@ -140,7 +140,8 @@ Result<std::optional<Document>> Wiki::fetchForReader(const Context& context, std
   if (bridge_.isOtherSignedIn()) return fail("another workspace is open now");
   const Error silence("the service doesn't answer at the moment", errors::timedOut);
   if (isCopied && Clock::now() < silentUntil_.load()) return fail(silence);
-  auto fetched = fetchDocument(context.within(isCopied ? 2s : 5s), TRY(signedIn(bridge_)), id);
+  const Duration patience = !isCopied ? 5s : runsPasses() ? 300ms : 2s;  // people want to see something at once
+  auto fetched = fetchDocument(context.within(patience), TRY(signedIn(bridge_)), id);
   if (fetched || !fetched.error().is(errors::timedOut)) return fetched;
   silentUntil_ = Clock::now() + 60s;
   return fail(silence);
