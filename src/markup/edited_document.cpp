@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "markup/changed_page.h"
 #include "markup/common_sequence.h"
 #include "markup/editor_document.h"
 #include "markup/editor_to_markdown.h"
@@ -69,23 +70,25 @@ Nodes withoutCovered(Nodes rows) {
   return rows;
 }
 
+using Boxes = std::vector<const EditorNode*>;
+
 // A part of a document, and what became of it on its way through Markdown.
 struct Part {
   const EditorNode* node;
-  std::vector<const EditorNode*> boxes = {};  // that it stands in, from the outermost
-  std::optional<EditorNode> seen = {};        // none: Markdown doesn't show it
+  Boxes boxes = {};                     // that it stands in, from the outermost
+  std::optional<EditorNode> seen = {};  // none: Markdown doesn't show it
 };
 
-// The words of a node, each as often as it is there.
-using Words = std::multiset<std::string>;
+// The words of a node, and how often each is there.
+using Words = std::map<std::string, int>;
 
 void addWords(const EditorNode& node, Words& words) {
   for (std::string_view rest = node.text; !rest.empty();) {
     auto word = rest.substr(0, rest.find_first_of(" \t\n"));
-    if (!word.empty()) words.emplace(word);
+    if (!word.empty()) ++words[std::string(word)];
     rest.remove_prefix(std::min(word.size() + 1, rest.size()));
   }
-  if (node.content.empty() && node.text.empty()) words.insert(json::encode(node));  // as an image
+  if (node.content.empty() && node.text.empty()) ++words[json::encode(node)];  // as an image
   for (const auto& part : node.content) addWords(part, words);
 }
 
@@ -95,11 +98,16 @@ Words wordsOf(const EditorNode& node) {
   return words;
 }
 
+int countIn(const Words& words, const std::string& word) {
+  auto known = words.find(word);
+  return known == words.end() ? 0 : known->second;
+}
+
 // Whether at least half of the words are among the others.
 bool areMostlyIn(const Words& words, const Words& others) {
-  std::vector<std::string_view> common;
-  std::set_intersection(words.begin(), words.end(), others.begin(), others.end(), std::back_inserter(common));
-  return common.size() * 2 >= words.size();
+  int common = 0, all = 0;
+  for (const auto& [word, count] : words) common += std::min(count, countIn(others, word)), all += count;
+  return common * 2 >= all;
 }
 
 // `written` with what `before` has beyond `seen`, in whose place it was written.
@@ -237,68 +245,78 @@ class Editing {
  public:
   explicit Editing(const EditorStyle& style) : style_(style) {}
 
-  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), style_).content; }
-
-  // The blocks of `before` with what was changed in them on the way to `written`.
-  Nodes editBlocks(const Nodes& before, Nodes written, bool inCell = false) {
-    std::erase_if(written, isEmpty);
-    std::vector<Part> parts;
-    addParts(before, inCell, {}, parts);
-    auto blocks = edit(parts, std::move(written));
-    bool wantsParagraph = blocks.empty() || (!before.empty() && isLine(before[0]) && !isLine(blocks[0]));
-    if (wantsParagraph) blocks.insert(blocks.begin(), {.type = "paragraph"});
-    return blocks;
+  // The blocks of a page with what somebody has changed in their Markdown.
+  Nodes editPage(const Nodes& before, std::string_view markdown) {
+    auto parts = partsOf(before);
+    std::vector<const EditorNode*> blocks;
+    for (const auto& part : parts) blocks.push_back(part.node);
+    auto page = readChangedPage(blocks, markdown, style_);
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      parts[i].seen = page.kept[i] ? std::move(page.kept[i]) : seenOf(*parts[i].node);
+    }
+    auto edited = edit(parts, std::move(page.blocks));
+    if (edited.empty()) edited.push_back({.type = "paragraph"});
+    return edited;
   }
 
   // What Markdown can't say of parts whose place isn't clear.
   std::optional<std::string> lost() const { return lostInMarkdown({.type = "doc", .content = unclear_}, style_); }
 
  private:
+  Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), style_).content; }
+
+  // The blocks of `before` with what was changed in them on the way to `written`.
+  Nodes editBlocks(const Nodes& before, Nodes written, bool inCell = false) {
+    auto parts = partsOf(before, inCell);
+    for (auto& part : parts) part.seen = seenOf(*part.node, inCell);
+    auto blocks = edit(parts, std::move(written));
+    bool wantsParagraph = blocks.empty() || (!before.empty() && isLine(before[0]) && !isLine(blocks[0]));
+    if (wantsParagraph) blocks.insert(blocks.begin(), {.type = "paragraph"});
+    return blocks;
+  }
+
   // Nobody writes empty paragraphs in Markdown: they only stand where the editor wants one.
   static bool isEmpty(const EditorNode& node) { return node.type == "paragraph" && node.content.empty(); }
 
-  void addParts(const Nodes& blocks, bool inCell, const std::vector<const EditorNode*>& boxes,
-                std::vector<Part>& parts) {
+  static std::vector<Part> partsOf(const Nodes& blocks, bool inCell = false, const Boxes& boxes = {}) {
+    std::vector<Part> parts;
     for (const auto& block : blocks) {
       if (isBox(block, inCell)) {
         auto inner = boxes;
         inner.push_back(&block);
-        addParts(block.content, inCell, inner, parts);
-        continue;
-      }
-      auto seen = seenOf(block, inCell);
-      if (seen.size() > 1) {
-        unclear_.push_back(block);
+        for (auto& part : partsOf(block.content, inCell, inner)) parts.push_back(std::move(part));
       } else {
-        parts.push_back({&block, boxes, seen.empty() ? std::nullopt : std::optional(std::move(seen[0]))});
+        parts.push_back({&block, boxes});
       }
     }
+    return parts;
   }
 
-  Nodes seenOf(const EditorNode& block, bool inCell) const {
+  std::optional<EditorNode> seenOf(const EditorNode& block, bool inCell = false) const {
     auto around = inCell ? standingAlone({.type = "tableHeader", .content = {block}}) : block;
     auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {around}}));
     if (inCell) seen = Nodes(seen.at(0).content.at(0).content.at(0).content);
     std::erase_if(seen, isEmpty);
-    return seen;
+    if (seen.empty()) return {};
+    return seen.size() == 1 ? std::move(seen[0]) : EditorNode{.content = std::move(seen)};  // which is like no other
   }
 
   Nodes edit(const std::vector<Part>& parts, Nodes written) {
+    std::erase_if(written, isEmpty);
     const auto sources = sourcesOf(parts, written);
     // Markdown doesn't show all parts: these stay behind the ones before them.
-    std::vector<std::vector<const Part*>> behind(written.size() + 1);
-    std::map<const Part*, std::size_t> places;
-    for (std::size_t i = 0; i < sources.size(); ++i) places[sources[i]] = i;
-    auto* here = &behind.back();
+    std::map<const Part*, std::vector<const Part*>> unseen;
+    const std::set<const Part*> seen(sources.begin(), sources.end());
+    const Part* before = nullptr;
     for (const auto& part : parts) {
-      if (!part.seen) here->push_back(&part);
-      if (auto place = places.find(&part); place != places.end()) here = &behind[place->second];
+      if (!part.seen) unseen[before].push_back(&part);
+      if (seen.contains(&part)) before = &part;
     }
     std::vector<std::pair<EditorNode, const Part*>> edited;
-    auto addUnseen = [&](const std::vector<const Part*>& unseen) {
-      for (const auto* part : unseen) edited.emplace_back(*part->node, part);
+    auto addUnseen = [&](const Part* behind) {
+      for (const auto* part : unseen[behind]) edited.emplace_back(*part->node, part);
     };
-    addUnseen(behind.back());
+    addUnseen(nullptr);
     for (std::size_t i = 0; i < written.size(); ++i) {
       const auto* part = sources[i];
       if (part) written[i] = editNode(*part->node, *part->seen, std::move(written[i]));
@@ -311,47 +329,43 @@ class Editing {
         edited.pop_back();
       }
       edited.emplace_back(std::move(written[i]), part);
-      addUnseen(behind[i]);
+      if (sources[i]) addUnseen(sources[i]);
     }
     return inBoxes(std::move(edited));
   }
 
-  // A part, or something that was written, while it isn't known what belongs together.
+  // A part, or something that was written.
   struct Side {
-    std::size_t place;
     const EditorNode& node;
+    const Part* part = nullptr;
     std::string key = json::encode(node);
     Words words = wordsOf(node);
-    int gap = 0;  // how many stand before it that are as they were
-    bool isPaired = false;
+    const Side* other = nullptr;  // what it was, or has become
+    int gap = 0;                  // how many stand before it of which that is known
   };
 
   // Which part each of what was written has been.
   std::vector<const Part*> sourcesOf(const std::vector<Part>& parts, const Nodes& written) {
     std::vector<Side> before, now;
     for (const auto& part : parts) {
-      if (part.seen) before.push_back({.place = std::size_t(&part - parts.data()), .node = *part.seen});
+      if (part.seen) before.push_back({*part.seen, &part});
     }
-    for (const auto& node : written) now.push_back({.place = std::size_t(&node - written.data()), .node = node});
-    std::vector<const Part*> sources(written.size());
-    Words added;
-    auto pair = [&](auto isSame) {
-      auto pairs = commonSequence(int(before.size()), int(now.size()),
-                                  [&](int a, int b) { return isSame(before[std::size_t(a)], now[std::size_t(b)]); });
-      for (auto [a, b] : pairs) {
-        auto &old = before[std::size_t(a)], &current = now[std::size_t(b)];
-        old.isPaired = current.isPaired = true;
-        sources[current.place] = &parts[old.place];
-        std::set_difference(current.words.begin(), current.words.end(), old.words.begin(), old.words.end(),
-                            std::inserter(added, added.end()));
+    for (const auto& node : written) now.push_back({node});
+    auto leftIn = [](std::vector<Side>& sides) {
+      std::vector<Side*> left;
+      for (auto& side : sides) {
+        side.gap = int(&side - sides.data()) - int(left.size());
+        if (!side.other) left.push_back(&side);
       }
-      for (auto* side : {&before, &now}) {
-        int count = 0;
-        for (auto& one : *side) one.gap += one.isPaired ? (++count, 0) : count;
-        std::vector<Side> left;
-        for (auto& one : *side)
-          if (!one.isPaired) left.push_back(std::move(one));
-        side->swap(left);
+      return left;
+    };
+    auto pair = [&](auto isSame) {
+      auto old = leftIn(before), current = leftIn(now);
+      auto pairs = commonSequence(int(old.size()), int(current.size()),
+                                  [&](int a, int b) { return isSame(*old[std::size_t(a)], *current[std::size_t(b)]); });
+      for (auto [a, b] : pairs) {
+        old[std::size_t(a)]->other = current[std::size_t(b)];
+        current[std::size_t(b)]->other = old[std::size_t(a)];
       }
       return !pairs.empty();
     };
@@ -361,11 +375,17 @@ class Editing {
     }
     pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && a.gap == b.gap; });
 
-    // What is gone with its words was meant to go.
-    for (const auto& one : now) added.insert(one.words.begin(), one.words.end());
-    for (const auto& one : before) {
-      const auto& part = parts[one.place];
-      if (areMostlyIn(one.words, added)) unclear_.push_back(standingAlone(inBoxes({{*part.node, &part}})[0]));
+    std::vector<const Part*> sources;
+    Words added;
+    for (const auto& one : now) {
+      sources.push_back(one.other ? one.other->part : nullptr);
+      for (const auto& [word, count] : one.words) {
+        added[word] += std::max(0, count - (one.other ? countIn(one.other->words, word) : 0));
+      }
+    }
+    for (const auto& one : before) {  // what is gone with its words was meant to go
+      bool isElsewhere = !one.other && areMostlyIn(one.words, added);
+      if (isElsewhere) unclear_.push_back(standingAlone(inBoxes({{*one.part->node, one.part}})[0]));
     }
     return sources;
   }
@@ -423,38 +443,37 @@ class Editing {
     return node;
   }
 
-  // What is new stands in the boxes that both its neighbours stand in. Where these take only other boxes, as columns
-  // do, it stands beside the neighbour that is deeper in them.
+  static std::size_t sharedBy(const Boxes& a, const Boxes& b) {
+    return std::size_t(std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin());
+  }
+
+  // What is new or has moved stands in the boxes that both its neighbours stand in. Where these take only other boxes,
+  // as columns do, it stands beside the neighbour that is deeper in them.
+  static Boxes boxesBetween(Boxes before, Boxes behind, const Boxes& own) {
+    auto shared = sharedBy(before, behind);
+    if (sharedBy(before, own) >= shared) return own;
+    auto boxes = before.size() >= behind.size() ? std::move(before) : std::move(behind);
+    const auto& inner = boxes[shared - 1]->content;
+    if (std::any_of(inner.begin(), inner.end(), [](auto& part) { return hasForm(part); })) boxes.resize(shared);
+    boxes.insert(boxes.end(), own.begin(), own.end());
+    return boxes;
+  }
+
   static Nodes inBoxes(std::vector<std::pair<EditorNode, const Part*>> parts) {
-    std::vector<std::vector<const EditorNode*>> boxes;
-    for (auto part = parts.begin(); part != parts.end(); ++part) {
-      auto next = std::find_if(part, parts.end(), [](auto& part) { return part.second; });
-      auto own = next == parts.end() ? std::vector<const EditorNode*>() : next->second->boxes;
-      if (next != part) {
-        auto before = boxes.empty() ? std::vector<const EditorNode*>() : boxes.back();
-        auto& deeper = before.size() >= own.size() ? before : own;
-        auto shared = std::mismatch(own.begin(), own.end(), before.begin(), before.end()).first - own.begin();
-        auto takesBlocks = [](const Nodes& content) {
-          return std::any_of(content.begin(), content.end(), [](auto& part) { return hasForm(part); });
-        };
-        if (shared == 0 || takesBlocks(deeper[shared - 1]->content)) deeper.resize(std::size_t(shared));
-        own = deeper;
-      }
-      boxes.push_back(std::move(own));
-    }
     EditorNode root;
-    std::vector<const EditorNode*> open;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-      auto same =
-          std::size_t(std::mismatch(open.begin(), open.end(), boxes[i].begin(), boxes[i].end()).first - open.begin());
+    Boxes open;
+    auto boxesOf = [&](auto part) { return part == parts.end() || !part->second ? Boxes() : part->second->boxes; };
+    for (auto part = parts.begin(), next = part; part != parts.end(); ++part) {
+      if (next <= part) next = std::find_if(part + 1, parts.end(), [](auto& part) { return part.second; });
+      auto boxes = boxesBetween(open, boxesOf(next), boxesOf(part));
       auto* place = &root;
-      for (std::size_t depth = 0; depth < boxes[i].size(); ++depth) {
-        const auto& box = *boxes[i][depth];
+      for (std::size_t depth = 0, same = sharedBy(open, boxes); depth < boxes.size(); ++depth) {
+        const auto& box = *boxes[depth];
         if (depth >= same) place->content.push_back({.type = box.type, .attrs = box.attrs, .marks = box.marks});
         place = &place->content.back();
       }
-      place->content.push_back(std::move(parts[i].first));
-      open = boxes[i];
+      place->content.push_back(std::move(part->first));
+      open = std::move(boxes);
     }
     return std::move(root.content);
   }
@@ -471,12 +490,9 @@ EditedDocument editDocument(std::string_view body, std::string_view markdown) {
   if (markdown == editorToMarkdown(*before)) return {std::string(body), {}};
   const EditorStyle style(*before);
   Editing editing(style);
-  EditorNode edited = *before, written{.type = "doc", .content = editing.read(markdown)};
-  edited.content = editing.editBlocks(before->content, written.content);
-  // Whatever became of the parts, people must find what was written.
-  EditorNode shown{.type = "doc", .content = editing.read(editorToMarkdown(edited))};
-  if (!lostBetween(written, shown)) return {json::encode(edited), editing.lost()};
-  return {json::encode(written), lostInMarkdown(*before, style)};
+  EditorNode edited = *before;
+  edited.content = editing.editPage(before->content, markdown);
+  return {json::encode(edited), editing.lost()};
 }
 
 }  // namespace pelora::markup

@@ -132,4 +132,14 @@ std::string editorToMarkdown(std::string_view body) {
 
 std::string editorToMarkdown(const EditorNode& document) { return DocumentConverter().convert(document); }
 
+std::vector<std::string> blocksToMarkdown(const std::vector<const EditorNode*>& blocks) {
+  DocumentConverter converter;  // one for all, as lists in a row are marked differently
+  std::vector<std::string> texts;
+  for (const auto* block : blocks) {
+    texts.push_back(converter.convert(*block));
+    if (!texts.back().empty()) texts.back().pop_back();  // the line feed
+  }
+  return texts;
+}
+
 }  // namespace pelora::markup

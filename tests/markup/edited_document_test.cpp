@@ -1,0 +1,180 @@
+#include "markup/edited_document.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/text.h"
+#include "markup/editor_document.h"
+#include "markup/editor_to_markdown.h"
+
+namespace pelora::markup {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+std::string node(std::string_view type, const Texts& content, std::string_view attributes = "{}") {
+  return fmt::format(R"({{"type":"{}","attrs":{},"content":[{}]}})", type, attributes, text::join(content, ","));
+}
+std::string line(std::string_view text) {
+  return node("paragraph", {fmt::format(R"({{"type":"text","text":"{}"}})", text)});
+}
+
+// As the document has it that was read and written.
+std::string page(const Texts& blocks) { return json::encode(*readEditorDocument(node("doc", blocks))); }
+
+// Makes up blocks of all kinds, with words that look like Markdown. Each text has one of its own, too: "word7s".
+class Author {
+ public:
+  explicit Author(unsigned seed) : random_(seed) {}
+
+  int below(int end) { return int(random_() % unsigned(end)); }
+  std::string anyWord() { return fmt::format("word{}s", below(words_) + 1); }
+
+  std::string block(int kinds = 16) {
+    switch (below(kinds)) {
+      case 0: return node("heading", inLine(), R"({"level":2,"textAlign":"center"})");
+      case 1: return node("codeBlock", {fmt::format(R"({{"type":"text","text":"{}\n\n  x"}})", words())});
+      case 2: return fmt::format(R"({{"type":"image","attrs":{{"src":"{}.png","width":30}}}})", ++words_);
+      case 3: return node("orderedList", items("listItem"), fmt::format(R"({{"start":{}}})", 1 + below(3)));
+      case 4: return node("bulletList", items("listItem"));
+      case 5: return node("taskList", items("taskItem", R"({"checked":true})"));
+      case 6: return node("blockquote", {paragraph(), R"({"type":"videoEmbed"})", block(6)});
+      case 7: return node("callout", {paragraph(), block(6)}, R"({"kind":"note"})");
+      case 8: return node("columns", {node("column", {block(6)}), node("column", {paragraph()})});
+      case 9: return table("tableHeader");
+      case 10: return table("tableCell");
+      case 11: return R"({"type":"horizontalRule"})";
+      default: return paragraph();
+    }
+  }
+
+ private:
+  std::string words() {
+    static constexpr std::string_view signs[] = {
+        "1. März", "März:", "12. Mai", "3.",   "1)",   "* x",    "- x",   "+",     "# 5",  "---",   "===",     "|",
+        "a | b",   "> x",   "[1]:",    "[x]",  "![",   "[a](b",  "**x",   "**",    "_x_",  "~5",    "~~x",     "```",
+        "`x",      "<b>",   "<br>",    "注意", "x  y", "「**」", "&amp;", "    x", "\\\\", "a@b.c", "www.a.b", "://x"};
+    return fmt::format("{} word{}s", signs[below(int(std::size(signs)))], ++words_);
+  }
+
+  Texts inLine() {
+    static constexpr std::string_view others[] = {
+        R"({"type":"hardBreak"})", R"({"type":"mention","attrs":{"id":"7","label":"Ana"}})",
+        R"({"type":"text","marks":[{"type":"bold"},{"type":"textStyle","attrs":{"color":"red"}}],"text":"c"})",
+        R"({"type":"dateChip","attrs":{"day":3}})"};
+    auto text = [&] { return fmt::format(R"({{"type":"text","text":"{} "}})", words()); };
+    if (below(3) > 0) return {text()};
+    return {text(), std::string(others[below(int(std::size(others)))]), text()};
+  }
+  std::string paragraph() { return node("paragraph", inLine()); }
+
+  Texts items(std::string_view type, std::string_view attributes = "{}") {
+    Texts items = {node(type, {paragraph()}, attributes), node(type, {paragraph(), block(6)}, attributes)};
+    if (below(3) > 0) items.pop_back();
+    return items;
+  }
+
+  std::string table(std::string_view head) {
+    auto cell = [&](std::string_view type, int width) {
+      return node(type, {paragraph()}, fmt::format(R"({{"colspan":{}}})", width));
+    };
+    return node("table", {node("tableRow", {cell(head, 1), cell(head, 1)}), node("tableRow", {cell("tableCell", 2)})});
+  }
+
+  std::mt19937 random_;
+  int words_ = 0;
+};
+
+// A block of a page as the document has it and as people read it.
+struct Block {
+  std::string json, markdown;
+};
+
+std::vector<Block> write(Author& author) {
+  std::vector<Block> blocks;
+  Texts written;
+  for (std::size_t told = 0; blocks.size() < 6;) {
+    written.push_back(author.block());
+    auto markdown = editorToMarkdown(page(written));
+    blocks.push_back({written.back(), text::trimmed(markdown.substr(told))});
+    told = markdown.size();
+  }
+  return blocks;
+}
+
+Block joined(const std::vector<Block>& blocks) {
+  Texts json, markdown;
+  for (const auto& block : blocks) json.push_back(block.json), markdown.push_back(block.markdown);
+  return {page(json), text::join(markdown, "\n\n") + "\n"};
+}
+
+// Changes both forms of a page in the same way.
+void edit(std::vector<Block>& blocks, Author& author) {
+  auto place = blocks.begin() + author.below(5);
+  switch (author.below(4)) {
+    case 0: return void(blocks.erase(place));
+    case 1: return void(std::rotate(place, place + 1, blocks.end()));
+    case 2: return void(blocks.insert(place, {line("new"), "new"}));
+  }
+  auto word = author.anyWord();
+  for (auto& block : blocks) {
+    block = {text::replaceAll(block.json, word, "new"), text::replaceAll(block.markdown, word, "new")};
+  }
+}
+
+TEST(EditedDocument, HarmsNothingElse) {
+  for (unsigned seed = 0; seed < 300; ++seed) {
+    Author author(seed);
+    auto blocks = write(author);
+    const auto before = joined(blocks);
+    edit(blocks, author);
+    const auto after = joined(blocks);
+    auto [body, lost] = editDocument(before.json, after.markdown);
+    EXPECT_TRUE(!lost && body == after.json) << before.markdown << "--- became\n"
+                                             << after.markdown << "--- and\n"
+                                             << body << "\n--- not\n"
+                                             << after.json;
+  }
+}
+
+// What came back as it was told is as it was, whatever a reader would see in it there.
+TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
+  auto list = [](std::string_view type, const Texts& lines) {
+    Texts items;
+    for (const auto& line : lines) items.push_back(node("listItem", {line}));
+    return node(type, items);
+  };
+  auto marked = [](std::string_view mark, std::string_view text) {
+    return node("paragraph", {fmt::format(R"({{"type":"text","marks":[{}],"text":"{}"}})", mark, text)});
+  };
+  auto box = [](const Texts& blocks) { return node("callout", blocks); };
+  const auto a = line("a"), b = line("b"), date = line("Mai: 5"), reference = line("[a]"),
+             red = marked(R"({"type":"highlight"})", "c"), blue = marked(R"({"type":"underline"})", "c"),
+             link = marked(R"({"type":"link","attrs":{"href":"d"}})", "a"), numbers = list("orderedList", {a, b}),
+             dates = list("orderedList", {date}), points = list("bulletList", {red});
+  const struct {
+    Texts before;
+    const char* markdown;
+    Texts after;
+  } cases[] = {
+      {{numbers, a, dates},
+       "1. a\n2. a\n\na\n\n1. Mai: 5\n2. b\n",
+       {list("orderedList", {a, a}), a, list("orderedList", {date, b})}},
+      {{points, a, points}, "- c\n\n- c\n", {points, points}},
+      {{points, b}, "- c\n\n- a\n\nb\n", {list("bulletList", {red, a}), b}},
+      {{points, b}, "- c\n\n  a\n\nb\n", {list("bulletList", {red + ',' + a}), b}},
+      {{red, a, blue, b}, "a\n\nc\n\nb\n", {a, blue, b}},
+      {{reference, b}, "[a]\n\nb\n\n[a]: d\n\n[a]\n", {reference, b, link}},
+      {{a, date, b},
+       "```\na\n\nMai: 5\n\nb\n```\n",
+       {node("codeBlock", {R"({"type":"text","text":"a\n\nMai: 5\n\nb"})"})}},
+      {{box({a, b}), red}, "a\n\nc\n\nb\n", {box({a, red, b})}},
+      {{box({a, b}), box({red})}, "a\n\nc\n\nb\n", {box({a, box({red}), b})}},
+  };
+  for (const auto& [before, markdown, after] : cases) EXPECT_EQ(editDocument(page(before), markdown).body, page(after));
+  EXPECT_EQ(editDocument(page({a, box({b}), a}), "a\n\n```\nnew\n\nb\n\na\n").lost, "a callout") << "a forgotten end";
+}
+
+}  // namespace
+}  // namespace pelora::markup
