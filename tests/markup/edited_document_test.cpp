@@ -151,7 +151,7 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
   auto box = [](const Texts& blocks) { return node("callout", blocks); };
   const auto a = line("a"), b = line("b"), date = line("Mai: 5"), reference = line("[a]"),
              red = marked(R"({"type":"highlight"})", "c"), blue = marked(R"({"type":"underline"})", "c"),
-             link = marked(R"({"type":"link","attrs":{"href":"d"}})", "a"), numbers = list("orderedList", {a, b}),
+             link = marked(R"({"type":"link","attrs":{"href":"/d"}})", "a"), numbers = list("orderedList", {a, b}),
              dates = list("orderedList", {date}), points = list("bulletList", {red});
   const struct {
     Texts before;
@@ -165,7 +165,7 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
       {{points, b}, "- c\n\n- a\n\nb\n", {list("bulletList", {red, a}), b}},
       {{points, b}, "- c\n\n  a\n\nb\n", {list("bulletList", {red + ',' + a}), b}},
       {{red, a, blue, b}, "a\n\nc\n\nb\n", {a, blue, b}},
-      {{reference, b}, "[a]\n\nb\n\n[a]: d\n\n[a]\n", {reference, b, link}},
+      {{reference, b}, "[a]\n\nb\n\n[a]: /d\n\n[a]\n", {reference, b, link}},
       {{a, date, b},
        "```\na\n\nMai: 5\n\nb\n```\n",
        {node("codeBlock", {R"({"type":"text","text":"a\n\nMai: 5\n\nb"})"})}},
