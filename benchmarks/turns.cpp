@@ -114,9 +114,9 @@ double millisecondsOfPiece() {
       [&](int turn, int i) { need(session.store.appendEvent(admitted[std::size_t(turn)], piece("a", i))); });
 }
 
-void fill(Session& session, int events) {
+void fill(Session& session, int events, const std::string& turn = "a") {
   runtime::EventQueue queue{std::size_t(events)};
-  for (int i = 0; i < events; ++i) queue.offer(piece("a", i));
+  for (int i = 0; i < events; ++i) queue.offer(piece(turn, i));
   while (queue.ready()) need(session.store.appendEvents(session.at, session.taken, queue));
 }
 
@@ -136,23 +136,54 @@ void measureLongConversation() {
          "at most 2 ms more", times.reached <= times.floor + 2);
 }
 
+double millisecondsOfRows(Session& session) {
+  auto start = Clock::now();
+  std::vector<std::string> rows;
+  need(session.bridge->database().read(Context(), {"SELECT data FROM ai_runtime_events"}, into(rows, textOf(0))));
+  return millisecondsSince(start);
+}
+
 void measureOpening() {
   Session session;
   fill(session, 10'000);
-  auto readRows = [&] {
-    auto start = Clock::now();
-    std::vector<std::string> rows;
-    need(session.bridge->database().read(Context(), {"SELECT data FROM ai_runtime_events"}, into(rows, textOf(0))));
-    return millisecondsSince(start);
-  };
   auto open = [&] {
     auto start = Clock::now();
     follow(session);
     return millisecondsSince(start);
   };
-  auto times = alternate(readRows, open);
+  auto times = alternate([&] { return millisecondsOfRows(session); }, open);
   report("a session of 10,000 events opens", fmt::format("{:.1f} ms", times.floor),
          fmt::format("{:.1f} ms", times.reached), "at most 50 ms", times.reached <= 50);
+}
+
+// For an agent that joins a conversation of fifty turns, each with a thousand pieces of text and a hundred tools.
+void measureRetelling() {
+  Session session;
+  auto event = [](std::string kind, runtime::EventData data) {
+    return runtime::EventEnvelope{.eventID = newUUID(), .kind = std::move(kind), .data = std::move(data)};
+  };
+  for (int turn = 0; turn < 50; ++turn) {
+    const auto id = newUUID();
+    need(session.store.beginTurn(session.at, id, runtime::userMessage("a word or two")));
+    fill(session, 1000, id);
+    std::vector<runtime::EventEnvelope> rest;
+    for (int i = 0; i < 100; ++i) {
+      const runtime::ToolEvent tool{.callID = std::to_string(i), .name = "command", .result = std::string(1000, 'a')};
+      for (auto* kind : {"tool.started", "tool.completed"}) rest.push_back(event(kind, {.tool = tool}));
+    }
+    rest.push_back(event("message.completed", {.text = "Done."}));
+    rest.push_back(event("status.changed", {.status = "completed"}));
+    need(session.store.completeTurn(session.at, id, "completed", std::move(rest)));
+  }
+  auto retell = [&] {
+    auto start = Clock::now();
+    need(runtime::earlierConversation(Context(), session.store, session.account, session.at.sessionID, 400'000));
+    return millisecondsSince(start);
+  };
+  auto times = alternate([&] { return millisecondsOfRows(session); }, retell);
+  report("50 turns of 1,200 events are told again", fmt::format("{:.1f} ms", times.floor),
+         fmt::format("{:.1f} ms", times.reached), "at most 50 ms, or 3 times",
+         times.reached <= std::max(50.0, 3 * times.floor));
 }
 
 void run() {
@@ -164,6 +195,7 @@ void run() {
          "at most 10 ms more", times.reached <= times.floor + 10);
   measureLongConversation();
   measureOpening();
+  measureRetelling();
 }
 
 }  // namespace

@@ -193,9 +193,14 @@ class Store {
                                                 const std::string& sessionID, std::uint64_t after, int limit,
                                                 std::size_t mostBytes);
 
-  // What users and assistants have said between two events, the last message first, for as long as `take` wants more.
-  Result<> readMessages(const Context& context, const Account& account, const std::string& sessionID,
-                        std::uint64_t after, std::uint64_t before, const std::function<bool(EventEnvelope)>& take);
+  // What is stored between two events, the last one first, for as long as `take` wants more.
+  struct Recalled {
+    std::string_view kind;  // "message.delta" may be many pieces of an answer in one
+    std::uint64_t sequence = 0;
+    std::function<EventData()> data;  // reads it, which takes most of the time
+  };
+  Result<> readBack(const Context& context, const Account& account, const std::string& sessionID, std::uint64_t after,
+                    std::uint64_t before, const std::function<bool(const Recalled& event)>& take);
 
   // Wakes `waiter` after each change of the session's events, turns and trouble, until the handle goes. Read after each
   // wake, and once before the first wait.

@@ -107,19 +107,25 @@ Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, con
   return events;
 }
 
-Result<> Store::readMessages(const Context& context, const Account& account, const std::string& sessionID,
-                             std::uint64_t after, std::uint64_t before,
-                             const std::function<bool(EventEnvelope)>& take) {
-  // SQLite itself would rather look through all the pieces between them.
-  auto query = fmt::format(R"(SELECT {} FROM ai_runtime_events event INDEXED BY ai_runtime_messages {} AND
-                                event.kind = 'message.completed' AND event.sequence > ? AND event.sequence < ?
-                              ORDER BY event.sequence DESC)",
-                           eventColumns, ofSession);
+Result<> Store::readBack(const Context& context, const Account& account, const std::string& sessionID,
+                         std::uint64_t after, std::uint64_t before,
+                         const std::function<bool(const Recalled& event)>& take) {
+  auto query = fmt::format(R"(SELECT event.sequence, event.kind, event.data FROM ai_runtime_events event {} AND
+                                event.sequence > ? AND event.sequence < ? ORDER BY event.sequence DESC)",
+                           ofSession);
+  auto pieces = [](const Row& row) {
+    EventData joined;
+    for (const auto& piece : unpackPieces(row.view(2))) joined.text += piece.data.text;
+    return joined;
+  };
+  auto data = [](const Row& row) { return json::decode<EventData>(row.view(2)).value_or(EventData()); };
   return bridge_.database().read(
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, after, before}},
       [&](const Row& row) {
-        auto message = eventOf(row, sessionID);
-        return message.data.role == "system" || take(std::move(message));
+        bool isPacked = row.view(1) == packedPieces;
+        return take({.kind = isPacked ? "message.delta" : row.view(1),
+                     .sequence = std::uint64_t(row.number(0)),
+                     .data = [&] { return isPacked ? pieces(row) : data(row); }});
       });
 }
 

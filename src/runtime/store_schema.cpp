@@ -46,6 +46,7 @@ Database::Step firstTables() {
            sequence INTEGER NOT NULL, segment INTEGER NOT NULL, event_id TEXT NOT NULL,
            renamed INTEGER NOT NULL, occurred_at INTEGER NOT NULL, kind TEXT NOT NULL, data TEXT NOT NULL,
            PRIMARY KEY (session, sequence), UNIQUE (session, event_id, occurred_at)) WITHOUT ROWID)",
+      // Only earlier releases read by this one, and fail without it.
       R"(CREATE INDEX IF NOT EXISTS ai_runtime_messages ON ai_runtime_events (session, sequence)
            WHERE kind = 'message.completed')",
 

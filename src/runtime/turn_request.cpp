@@ -27,11 +27,13 @@ Result<std::string> wikiContext(const Context& context, wiki::Wiki& wiki, Store&
                                 std::string_view question, bool isLocal) {
   constexpr std::size_t enough = 200;
   std::string before;
-  auto take = [&](const EventEnvelope& message) {
-    if (message.data.role == "user") before += message.data.text + ' ';
+  auto take = [&](const Store::Recalled& event) {
+    if (event.kind != "message.completed") return true;
+    auto message = event.data();
+    if (message.role == "user") before += message.text + ' ';
     return before.size() < enough;
   };
-  TRY(store.readMessages(context, at.account, at.sessionID, 0, Stretch().before, take));
+  TRY(store.readBack(context, at.account, at.sessionID, 0, Stretch().before, take));
   auto contextSize = isLocal ? models::chooseContextSize(0, wiki.bridge().config()->localModelCtxSize) : 0;
   return chat::buildGroundingFloor(wiki, context, question, false, contextSize, before).text;
 }
@@ -62,13 +64,83 @@ std::string namesOf(const std::vector<AttachmentRef>& attachments) {
 
 // And those that belong to the first character.
 std::string_view lastBytes(std::string_view text, std::size_t most) {
-  return text.substr(text::cutBytes(text, text.size() - most).size());
+  return text.substr(text::cutBytes(text, text.size() - std::min(text.size(), most)).size());
 }
 
 std::string withoutMiddle(std::string_view text, std::size_t most) {
   if (text.size() <= most) return std::string(text);
   return fmt::format("{}\n[…]\n{}", text::cutBytes(text, most / 2), lastBytes(text, most / 2));
 }
+
+// Tells a conversation from its last event back to its first. An answer tells what was done for a request. Where none
+// was completed, the tools are named that were used; without any, the end of what the user could read stands for it.
+// Only that is told as somebody's words. All else stands in brackets, and is short.
+class Retelling {
+ public:
+  explicit Retelling(std::size_t longestMessage) : longestMessage_(longestMessage) {}
+
+  // What comes before all that was told; mostly nothing.
+  std::string tell(const Store::Recalled& event) {
+    const auto& kind = event.kind;
+    if (kind == "message.completed") return tellMessage(event.data());
+    if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()), false);
+    if (kind == "question.resolved") return tellQuestion(event.data().question.value_or(QuestionEvent()), true);
+    if (kind == "tool.completed") return tellProposal(event.data().tool.value_or(ToolEvent()));
+    if (kind == "tool.started" && !isDone_) noteCall(event.data().tool.value_or(ToolEvent()));
+    if (kind == "message.delta" && !isAnswered_ && said_.size() < longestNote) said_.insert(0, event.data().text);
+    if (kind == "status.changed") isCompleted_ = event.data().status == "completed";
+    return {};
+  }
+
+ private:
+  static constexpr std::size_t longestNote = 4000, longestCall = 100, mostCalls = 20;
+
+  std::string tellMessage(const EventData& message) {
+    if (message.role == "system") return {};
+    auto told = fmt::format("{}: {}\n\n", message.role == "user" ? "User" : "Assistant",
+                            withoutMiddle(text::trim(message.text), longestMessage_));
+    if (!message.summary.empty()) told += fmt::format("(Attached, and not shown again: {})\n\n", message.summary);
+    if (message.role != "user") {
+      isAnswered_ = true;
+      isDone_ |= isCompleted_;
+      return told;
+    }
+    if (!calls_.empty()) {
+      std::ranges::reverse(calls_);
+      told += fmt::format("(Tools used for this, whose changes stand: {})\n\n", text::join(calls_, "; "));
+    }
+    if (!isAnswered_ && !text::isBlank(said_)) told += fmt::format("Assistant: {}\n\n", lastBytes(said_, longestNote));
+    *this = Retelling(longestMessage_);
+    return told;
+  }
+
+  std::string tellQuestion(const QuestionEvent& question, bool isResolved) {
+    if (!isResolved && resolved_.erase(question.requestID) > 0) return {};
+    if (isResolved) resolved_.insert(question.requestID);
+    auto answer = isResolved ? "\nThe user's answer: " + question.answer : "";
+    return fmt::format("(The user was asked: {}{})\n\n", question.prompt, answer);
+  }
+
+  // For which the user's next word may be the answer.
+  static std::string tellProposal(const ToolEvent& tool) {
+    if (!tool.name.ends_with("_proposal")) return {};
+    return fmt::format("(The user was shown this proposal: {})\n\n", withoutMiddle(tool.result, longestNote));
+  }
+
+  void noteCall(const ToolEvent& tool) {
+    std::string call(text::cutBytes(text::onOneLine(tool.command.empty() ? tool.name : tool.command), longestCall));
+    if (calls_.size() < mostCalls && !text::isOneOf(call, calls_)) calls_.push_back(std::move(call));
+  }
+
+  std::size_t longestMessage_;
+  // Of the request that the events belong to:
+  bool isCompleted_ = false;        // says the status that comes next
+  bool isAnswered_ = false;         // at least in part
+  bool isDone_ = false;             // and answered to the end
+  std::string said_;                // pieces of an answer
+  std::vector<std::string> calls_;  // of tools, the last one first
+  std::set<std::string> resolved_;  // questions
+};
 
 }  // namespace
 
@@ -122,19 +194,17 @@ Result<std::string> earlierConversation(const Context& context, Store& store, co
   auto [after, before, isWhole] = stretch;
   std::vector<std::string> messages;
   std::vector<std::uint64_t> places;  // of these
-  const auto longest = 2 * std::bit_floor(room / 4);
-  auto take = [&](const EventEnvelope& message) {
-    auto told = fmt::format("{}: {}\n\n", message.data.role == "user" ? "User" : "Assistant",
-                            withoutMiddle(text::trim(message.data.text), longest));
-    const auto& attached = message.data.summary;
-    if (!attached.empty()) told += fmt::format("(Attached, and not shown again: {})\n\n", attached);
+  Retelling retelling(2 * std::bit_floor(room / 4));
+  auto take = [&](const Store::Recalled& event) {
+    auto told = retelling.tell(event);
+    if (told.empty()) return true;
     if (told.size() > room) return isWhole = false;
     room -= told.size();
     messages.push_back(std::move(told));
-    places.push_back(message.sequence);
+    places.push_back(event.sequence);
     return true;
   };
-  TRY(store.readMessages(context, account, sessionID, after, before, take));
+  TRY(store.readBack(context, account, sessionID, after, before, take));
   // The server of a local model reads anew all that stands behind a change. So the beginning changes seldom, and in
   // large steps.
   if (!isWhole && !places.empty()) {

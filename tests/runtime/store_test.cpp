@@ -241,9 +241,9 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   EXPECT_EQ(need(bridge->database().run({"DELETE FROM ai_runtime_turns WHERE request IS NOT NULL"})), 0);
 
   std::vector<std::string> said;
-  auto take = [&](const EventEnvelope& message) { return said.push_back(message.data.text), false; };
-  for (auto [after, before] : {std::pair(0, 4), std::pair(0, 3), std::pair(1, 3)}) {
-    need(store.readMessages(context, account, at.sessionID, after, before, take));
+  auto take = [&](const Store::Recalled& event) { return said.push_back(event.data().text), false; };
+  for (auto [after, before] : {std::pair(0, 4), std::pair(0, 2), std::pair(1, 2)}) {
+    need(store.readBack(context, account, at.sessionID, after, before, take));
   }
   EXPECT_THAT(said, testing::ElementsAre("hi", "hello"));
 }

@@ -250,6 +250,44 @@ TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
                   testing::AllOf(testing::StartsWith("resume thread-2: "), whole), "resume thread-2: hello"));
 }
 
+TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
+  agent->nativeSessionRef = "";
+  auto use = [](Stage& stage, const ToolEvent& tool) {
+    stage.tell("tool.started", {.tool = tool});
+    stage.tell("tool.completed", {.tool = tool});
+  };
+  auto ask = [](Stage& stage, QuestionEvent question) {
+    stage.tell("question.requested", {.question = question});
+    question.answer = "Red";
+    if (question.requestID != "open") stage.tell("question.resolved", {.question = question});
+  };
+  auto session = daemon.admit();
+  agent->then([&](Stage& stage) {
+    use(stage, {.callID = "1", .name = "search"});
+    use(stage, {.callID = "2", .name = "pelora.site_change_proposal", .result = R"({"title":"New page"})"});
+    stage.say("See above");
+    stage.status("completed");
+  });
+  take(session, "r1");
+  agent->then([&](Stage& stage) {
+    ask(stage, {.requestID = "1", .prompt = "Which colour?"});
+    use(stage, {.callID = "1", .name = "create_form"});
+    use(stage, {.callID = "2", .name = "command", .command = "git push"});
+    use(stage, {.callID = "3", .name = "create_form"});
+    ask(stage, {.requestID = "open", .prompt = "Which size?"});
+    stage.tell("message.delta", {.text = "Half"});
+    stage.status("failed");
+  });
+  take(session, "r2");
+  take(session, "r3");
+  EXPECT_EQ(agent->told().back(),
+            "start: Conversation so far:\n\nUser: hello\n\n"
+            "(The user was shown this proposal: {\"title\":\"New page\"})\n\nAssistant: See above\n\nUser: hello\n\n"
+            "(Tools used for this, whose changes stand: git push; create_form)\n\n"
+            "(The user was asked: Which colour?\nThe user's answer: Red)\n\n(The user was asked: Which size?)\n\n"
+            "Assistant: Half\n\nUser: hello\n\nRespond to the most recent user message above.\n");
+}
+
 TEST_F(TurnsTest, WhatAModelRefusesEndsNoConversation) {
   auto refuse = [](Stage& stage) {
     stage.tell("error", {.message = "Prompt is too long", .code = "invalid_request"});

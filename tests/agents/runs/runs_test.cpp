@@ -641,6 +641,26 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
             HasSubstr("\n\nUser: Add it\n\n# What you leave"), HasSubstr("are committed: delete")));
 }
 
+TEST_F(SessionRunsTest, KnowWhatAKilledOneHasDone) {
+  program("path/claude", "");
+  const std::pair<std::string, runtime::EventData> left[] = {
+      {"message.completed", {.text = "Report it", .role = "user"}},
+      {"message.delta", {.text = "The issue is", .role = "assistant"}},
+      {"tool.started", {.tool = runtime::ToolEvent{.callID = "1", .name = "Bash", .command = "gh issue create"}}},
+      {"message.delta", {.text = " there. Now", .role = "assistant"}},
+  };
+  for (const auto& [kind, data] : left) {
+    appendCodeAgentRuntimeEvent(*bridge, store, at.sessionID, at.segmentID, kind, data);
+  }
+  follow(RunsTest::start(fmt::format(R"(,"RuntimeSessionID":"{}","RuntimeSegmentID":"{}","ConversationID":42,)"
+                                     R"("Location":"worktree","Branch":"thread")",
+                                     at.sessionID, at.segmentID)));
+  EXPECT_THAT(agent->told().back(),
+              testing::StartsWith("start: Conversation so far:\n\nUser: Report it\n\n"
+                                  "(Tools used for this, whose changes stand: gh issue create)\n\n"
+                                  "Assistant: The issue is there. Now\n\nUser: Add it"));
+}
+
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
   for (const auto* mode : {"simple", "autonomous"}) {
     auto run = order(fmt::format("run-{}", mode));
