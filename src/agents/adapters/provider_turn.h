@@ -41,6 +41,13 @@ class ProviderTurn : public runtime::RunningTurn {
                      .requestID = requestID, .action = action, .decision = decision, .scope = scope}});
   }
 
+  // The same for an answer, in words.
+  void emitAnswer(const std::string& requestID, const std::string& prompt, const std::string& answer) {
+    events.emit("question.resolved",
+                {.question = runtime::QuestionEvent{
+                     .requestID = requestID, .prompt = prompt, .answer = sanitizeAgentText(answer)}});
+  }
+
   // A thought comes in pieces, and is whole when something else follows.
   void emitThought() {
     if (thought_.empty()) return;

@@ -143,14 +143,16 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
     {"await": ""}
   )" + std::string(end));
   start();
-  EXPECT_THAT(told("approval"), Contains("approval.requested 0 command execution: rm -rf '~'"));
+  EXPECT_THAT(told("approval.requested"), Contains("approval.requested 0 command execution: rm -rf '~'"));
   EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
   EXPECT_FALSE(turn->resolveApproval(life, {"0", "allow", "once"}));
-  EXPECT_THAT(told("approval"), ElementsAre("approval.requested 1 permission grant: "));
+  EXPECT_THAT(told("approval.requested"),
+              ElementsAre("approval.resolved 0 command execution: deny", "approval.requested 1 permission grant: "));
   EXPECT_TRUE(turn->resolveApproval(life, {"1", "allow", "session"}));
-  EXPECT_THAT(told("question"), ElementsAre("question.requested q Which?"));
+  EXPECT_THAT(told("question.requested"),
+              ElementsAre("approval.resolved 1 permission grant: allow", "question.requested q Which?"));
   EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
-  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+  EXPECT_THAT(told(), ElementsAre("question.resolved q Which?/etc", "status.changed completed"));
 
   EXPECT_THAT(answers(), ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"turn"})",
                                      R"({"answers":{"q":{"answers":["/etc"]}}})", "-32601", "-32601"));
@@ -162,7 +164,7 @@ TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
     {"await": ""}
   )" + std::string(end));
   start();
-  told("question");
+  told("question.requested");
   EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
   told();
   EXPECT_THAT(answers(), ElementsAre(R"({"answers":{"q":{"answers":["1"]}}})"));
@@ -180,13 +182,13 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
       elicitation(3, R"("message": "Who?", "requestedSchema": {"properties": {"name": {"type": "string"}}})") +
       elicitation(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
   start();
-  EXPECT_EQ(told("approval").back(), "approval.requested 0 mcp__other__edit: ");
+  EXPECT_EQ(told("approval.requested").back(), "approval.requested 0 mcp__other__edit: ");
   EXPECT_TRUE(turn->resolveApproval(life, {"0", "allow", "session"}));
-  EXPECT_EQ(told("approval").back(), "approval.requested 1 mcp__other: ");
+  EXPECT_EQ(told("approval.requested").back(), "approval.requested 1 mcp__other: ");
   EXPECT_TRUE(turn->resolveApproval(life, {"1", "allow", "once"}));
-  told("approval");
+  told("approval.requested");
   EXPECT_TRUE(turn->resolveApproval(life, {"2", "deny", "once"}));
-  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+  EXPECT_THAT(told(), ElementsAre("approval.resolved 2 mcp__other: deny", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"action":"accept","content":{}})", R"({"action":"accept","content":{}})",
                                      R"({"action":"decline","content":null})", "-32601", "-32601"));
 }
@@ -250,7 +252,7 @@ TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
     {"await": ""}
   )" + std::string(end));
   start();
-  told("approval");
+  told("approval.requested");
   EXPECT_TRUE(turn->resolveApproval(life, {"7", "deny", "once"}));
   told();
   (void)adapter->close();
@@ -275,9 +277,10 @@ TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
     {"await": ""}
   )" + std::string(end));
   start();
-  EXPECT_THAT(told("approval"), ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
+  EXPECT_THAT(told("approval.requested"),
+              ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
   EXPECT_TRUE(turn->resolveApproval(life, {"5", "allow", "session"}));
-  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+  EXPECT_THAT(told(), ElementsAre("approval.resolved 5 command execution: allow", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"decision":"accept"})"));
 }
 

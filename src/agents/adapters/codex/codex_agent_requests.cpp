@@ -83,8 +83,9 @@ void CodexTurn::askQuestion(const RPCMessage& message) {
   auto id = firstNonBlank({json::at(first, "id"), idOf(message)});
   auto prompt = firstNonBlank({json::at(first, "question"), json::at(first, "header"), usual});
   runtime::QuestionEvent question{.prompt = sanitizeAgentText(prompt), .options = optionsOf(first)};
-  question.requestID = waiting_.addApart(id, message.id.text, Interaction::question,
-                                         {.id = message.id, .questionID = id, .options = question.options});
+  question.requestID =
+      waiting_.addApart(id, message.id.text, Interaction::question,
+                        {.id = message.id, .what = question.prompt, .questionID = id, .options = question.options});
   for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
   events.emit("question.requested", {.question = std::move(question)});
 }
@@ -133,6 +134,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
 void CodexTurn::ask(const RPCMessage& message, Request asked, runtime::ApprovalEvent approval) {
   auto decision = approvals_->decide(request, approval);
   if (decision.verdict != PermissionVerdict::ask) return void(answer(asked, decision.allowed() ? "accept" : "decline"));
+  asked.what = approval.action;
   asked.call = approval.call;
   // Codex and its sub-agents may choose the same ids.
   approval.requestID = waiting_.addApart(approval.requestID, message.id.text, Interaction::approval, asked);
@@ -143,6 +145,7 @@ void CodexTurn::ask(const RPCMessage& message, Request asked, runtime::ApprovalE
 Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
   const auto asked = TRY(waiting_.take(resolution.requestID, Interaction::approval));
   approvals_->remember(request, asked.call, resolution);
+  emitDecision(asked.what, resolution);  // before codex goes on, as its next events follow at once
   return answer(asked, decisionOf(resolution));
 }
 
@@ -164,9 +167,11 @@ Result<> CodexTurn::answer(const Request& asked, std::string_view decision) {
 }
 
 Result<> CodexTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
-  const auto request = TRY(waiting_.take(resolution.requestID, Interaction::question));
-  auto answer = json::Value::array({wordsOf(resolution.answer, request.options)});
-  return codex_.respond(request.id, json::Value{{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
+  const auto asked = TRY(waiting_.take(resolution.requestID, Interaction::question));
+  auto answer = wordsOf(resolution.answer, asked.options);
+  emitAnswer(resolution.requestID, asked.what, answer);
+  auto answers = json::Value::array({std::move(answer)});
+  return codex_.respond(asked.id, json::Value{{"answers", {{asked.questionID, {{"answers", std::move(answers)}}}}}});
 }
 
 }  // namespace pelora::agents

@@ -78,6 +78,7 @@ class CodexTurn : public ProviderTurn {
  private:
   struct Request {
     json::Raw id, permissions = {};
+    std::string what = {};  // the action, or the question
     bool ofToolServer = false;
     std::string questionID = {};
     std::vector<runtime::QuestionOption> options = {};

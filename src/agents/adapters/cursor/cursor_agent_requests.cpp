@@ -140,9 +140,7 @@ Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionReso
       for (const auto& [id, given] : group.answers) answers[id] = {{"answers", json::Value::array({given})}};
     }
   }
-  events.emit("question.resolved",
-              {.question = runtime::QuestionEvent{
-                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeAgentText(words)}});
+  emitAnswer(resolution.requestID, asked.what, words);
   if (answers.empty()) return {};
   return cursor_.respond(asked.id, json::Value{{"answers", std::move(answers)}});
 }
