@@ -101,7 +101,10 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
 Result<> Turns::interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto turn = TRY(runningTurn(account, request));
   if (!turn.provider.instance.capabilities.interrupt) return fail(conflict, "provider does not support interrupting");
-  TRY(ofAdapter(turn.session->turn->interrupt(bridge_.context().within(timeToAnswer))));
+  turn.interrupted.set();  // first: the user's next message may come at once
+  auto obeys = turn.session->turn->interrupt(bridge_.context().within(timeToAnswer));
+  if (!obeys) turn.wanted.cancel(Error("the user has interrupted the turn", stoppedByUser));
+  (void)turn.ended.await(request.context.within(runner_.limits().stopAnswer));
   http::writeOK(reply);
   return {};
 }

@@ -19,8 +19,9 @@ inline constexpr ErrorKind stoppedByUser{"stopped by the user"};
 struct LiveTurn {
   Admission at;
   std::string requestID;
-  Context wanted;  // ends when the user stops the turn, when it has taken too long, and with the bridge
-  Event stopped;   // its agent has obeyed a request to stop
+  Context wanted;     // ends when the user stops the turn, when it has taken too long, and with the bridge
+  Event interrupted;  // the user has told the agent to end it
+  Event stopped;      // its agent has obeyed a request to stop
   Event ended;
   // Of a turn that an earlier bridge has left: it is certain that this one continues it.
   std::optional<Event> continued;
@@ -29,6 +30,9 @@ struct LiveTurn {
   // What its adapter has begun, to be read once `begun` is set. Empty when that came to nothing.
   std::shared_ptr<SessionHandle> session = std::make_shared<SessionHandle>();
   Event begun;
+
+  // Whether it ends soon. The session's next turn waits for that.
+  bool isStopping() const { return wanted.ended() || interrupted.isSet(); }
 };
 
 // The live turns of all sessions. Any thread may call.

@@ -102,8 +102,7 @@ Result<> Turns::checkFree(const Context& context, const Account& account, const 
   auto last = TRY(store_.lastTurn(context, account, sessionID));
   if (!last || !last->running() || last->requestID == requestID) return {};
   for (const auto& turn : TRY(turnsOf(context, account, sessionID))) {
-    bool isStopping = turn.wanted.ended();  // the new one waits for its end
-    if (turn.requestID != last->requestID || isStopping) continue;
+    if (turn.requestID != last->requestID || turn.isStopping()) continue;
     if (!turn.continued) return isStillWorking();
     if (turn.ended.await(context.endingWith(*turn.continued))) return {};
     if (context.ended()) return fail(context.cause());

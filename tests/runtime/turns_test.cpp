@@ -407,6 +407,28 @@ TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
   EXPECT_EQ(second.back(), "done cancelled");
 }
 
+TEST_F(TurnsTest, AMessageRightBehindAnInterruptWaitsForTheEnd) {
+  agent->instance.capabilities.interrupt = true;
+  auto session = daemon.admit();
+  for (bool isBroken : {false, true}) {
+    const auto name = isBroken ? "hears nothing" : "obeys";
+    SCOPED_TRACE(name);
+    agent->then([](Stage& stage) {
+      stage.answers.pop(stage.life);
+      stage.status("interrupted");
+    });
+    const auto told = agent->told().size();
+    std::jthread first([&] { take(session, name); });
+    agent->told(told + 1);
+    agent->broken = isBroken;
+    std::jthread interrupt([&] { EXPECT_EQ(daemon.ask("POST", session + "/interrupt").status, 200); });
+    agent->told(told + 2);
+    if (!isBroken) agent->goOn();
+    agent->broken = false;
+    EXPECT_EQ(take(session, fmt::format("after {}", name)).back(), "done completed");
+  }
+}
+
 TEST_F(TurnsTest, WhoFirstAsksWithoutANetworkIsAnsweredToo) {
   daemon.turns.renewLeave(fakes::patience());
   cloud.replace("/ai-runtime/desktop/authorize", fakes::answers(503));
