@@ -12,6 +12,7 @@
 #include "http/origins.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
+#include "runtime/protocol/runtime_event.h"
 #include "wiki/sync.h"
 
 namespace pelora::agents {
@@ -117,9 +118,17 @@ void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply
   if (!run && !seen) {
     return http::writeJSON(reply, 200, PermissionDecision{.reason = nobodyIsAsked});
   }
-  http::writeJSON(reply, 200,
-                  isQuestion ? broker.askUser(request.context, asker, body->question, body->options)
-                             : broker.ask(request.context, asker, body->toolName, body->toolInput));
+  auto decision = isQuestion ? broker.askUser(request.context, asker, body->question, body->options)
+                             : broker.ask(request.context, asker, body->toolName, body->toolInput);
+  // For the AI session of a run, which others may go on with.
+  if (run && seen && isQuestion && decision.allowed() && !text::isBlank(decision.answer)) {
+    runtime::QuestionEvent told{.requestID = newUUID(), .prompt = body->question, .answer = decision.answer};
+    generation->record(runtime::canonicalRuntimeFrame({.eventID = newUUID(),
+                                                       .occurredAt = Time::now(),
+                                                       .kind = "question.resolved",
+                                                       .data = {.question = std::move(told)}}));
+  }
+  http::writeJSON(reply, 200, decision);
 }
 
 void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker& broker) {

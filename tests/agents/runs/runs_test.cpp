@@ -5,10 +5,12 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/turns/adapter_driver.h"
 #include "agents/turns/program_driver.h"
+#include "agents/turns/run_events.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/json_value.h"
+#include "bridge/process_context.h"
 #include "fakes/call.h"
 #include "fakes/scripted_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
@@ -639,6 +641,23 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
       agent->told().back(),
       AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"), HasSubstr("Assistant: Hello"),
             HasSubstr("\n\nUser: Add it\n\n# What you leave"), HasSubstr("are committed: delete")));
+}
+
+TEST_F(SessionRunsTest, KeepWhatTheirToolForQuestionsWasAnswered) {
+  program("path/claude", "");
+  agent->then([&](auto& stage) {
+    auto room = broker.room([&](std::string_view run) { return runs.whoAsks(run); });
+    auto question = fmt::format(R"({{"RunID":"{}","Kind":"clarification","Question":"Which?"}})", stage.request.runID);
+    fakes::call(room, "POST", "/internal/permission-request", question,
+                {{"X-Pelora-Internal-Secret", internalLoopbackSecret()}});
+    stage.say("Done");
+    stage.status("completed");
+  });
+  auto run = start();
+  answer(run, {.verdict = PermissionVerdict::allow, .answer = "Blue"});
+  follow(run);
+  EXPECT_THAT(conversationBefore(store, runs.registry().get(run)->record()),
+              HasSubstr("(The user was asked: Which?\nThe user's answer: Blue)"));
 }
 
 TEST_F(SessionRunsTest, KnowWhatAKilledOneHasDone) {
