@@ -121,6 +121,8 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   const std::pair<std::string, std::string> cases[] = {
       {R"({"type": "text.delta", "text": "in /home/ann/app/a "})", R"(message.delta {"text":"in a "})"},
       {R"({"type": "progress", "summary": "in /home/ann/app/a"})", R"(progress.updated {"summary":"in local path"})"},
+      {R"({"type": "tool.started", "tool": {"id": "1", "name": "Bash", "status": "running", "command": "make"}})",
+       R"(tool.started {"tool":{"callId":"1","name":"Bash","summary":"running","command":"make"}})"},
       {R"({"type": "tool.failed", "tool": {"id": "1", "name": "Bash", "status": "odd"}})",
        R"(tool.failed {"tool":{"callId":"1","name":"Bash","result":"failed"}})"},
       {R"({"type": "usage", "usage": {"inputTokens": 1, "outputTokens": 2, "cachedTokens": 9,

@@ -90,11 +90,13 @@ struct ClaudeHelperInfo {
 
 struct ClaudeTool {
   std::string id, name, status;
+  std::string command;  // of a shell, when it starts
 
   void members(auto&& json) {
     json("id", id);
     json("name", name);
     json("status", status);
+    json("command", command);
   }
 };
 

@@ -74,11 +74,12 @@ void ClaudeTurn::translate(const ClaudeEvent& event) {
   } else if (type == "plan.updated" || type == "reasoning.summary") {
     events.emit(type, {.summary = clean(event.summary)});
   } else if (type.starts_with("tool.") && event.tool) {
-    const auto& [id, name, status] = *event.tool;
+    const auto& [id, name, status, command] = *event.tool;
     events.emit(type, {.tool = runtime::ToolEvent{.callID = clean(id),
                                                   .name = clean(name),
                                                   .summary = claude::safeStatus(status),
-                                                  .result = type == "tool.started" ? "" : type.substr(5)}});
+                                                  .result = type == "tool.started" ? "" : type.substr(5),
+                                                  .command = runtime::sanitizeApprovalCommand(command)}});
   } else if (type == "usage" && event.usage) {
     events.emit("usage.updated", {.usage = usageOf(*event.usage)});
   } else if (type == "permission.requested" && event.permission) {

@@ -63,7 +63,8 @@ export class Translation {
     }
     if (quietTools.includes(name)) return;
     this.#tools.set(id, name);
-    this.#emit({ type: 'tool.started', tool: { id, name, status: 'running' } });
+    const command = name === 'Bash' ? input?.command : undefined;
+    this.#emit({ type: 'tool.started', tool: { id, name, status: 'running', command } });
   }
 
   #onResults(content) {
