@@ -33,8 +33,15 @@ struct Progress {
 };
 
 std::optional<EventEnvelope> eventOf(std::string_view frame) {
-  constexpr std::string_view data = "data:";
+  constexpr std::string_view data = "data:", proposal = "event: edit_proposal\ndata: ";
   if (auto event = runtime::parseCanonicalRuntimeFrame(frame)) return event;
+  if (frame.starts_with(proposal)) {  // as those of AI turns are stored
+    runtime::ToolEvent tool{.callID = newUUID(),
+                            .name = "pelora.edit_proposal",
+                            .summary = "Edit proposed",
+                            .result = text::trimmed(frame.substr(proposal.size()))};
+    return runEvent("tool.completed", {.tool = std::move(tool)});
+  }
   if (auto text = parseDeltaContent(frame); !text.empty()) {
     return runEvent("message.delta", {.text = std::move(text), .role = "assistant"});
   }

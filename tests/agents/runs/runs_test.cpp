@@ -643,13 +643,14 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
             HasSubstr("\n\nUser: Add it\n\n# What you leave"), HasSubstr("are committed: delete")));
 }
 
-TEST_F(SessionRunsTest, KeepWhatTheirToolForQuestionsWasAnswered) {
+TEST_F(SessionRunsTest, KeepWhatTheirToolsHaveAskedAndProposed) {
   program("path/claude", "");
   agent->then([&](auto& stage) {
     auto room = broker.room([&](std::string_view run) { return runs.whoAsks(run); });
     auto question = fmt::format(R"({{"RunID":"{}","Kind":"clarification","Question":"Which?"}})", stage.request.runID);
     fakes::call(room, "POST", "/internal/permission-request", question,
                 {{"X-Pelora-Internal-Secret", internalLoopbackSecret()}});
+    bridge->generations().get(bridge.account(), stage.request.runID)->record("edit_proposal", R"({"title":"Plan"})");
     stage.say("Done");
     stage.status("completed");
   });
@@ -657,7 +658,8 @@ TEST_F(SessionRunsTest, KeepWhatTheirToolForQuestionsWasAnswered) {
   answer(run, {.verdict = PermissionVerdict::allow, .answer = "Blue"});
   follow(run);
   EXPECT_THAT(conversationBefore(store, runs.registry().get(run)->record()),
-              HasSubstr("(The user was asked: Which?\nThe user's answer: Blue)"));
+              HasSubstr("(The user was asked: Which?\nThe user's answer: Blue)\n\n"
+                        "(The user was shown this proposal: {\"title\":\"Plan\"})\n\nAssistant: Done"));
 }
 
 TEST_F(SessionRunsTest, KnowWhatAKilledOneHasDone) {
