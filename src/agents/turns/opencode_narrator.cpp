@@ -3,6 +3,7 @@
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/opencode/opencode_asked.h"
 #include "agents/cli/cli_errors.h"
+#include "agents/turns/run_events.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -104,8 +105,13 @@ void OpencodeNarrator::answerQuestion(const Context& question, const Properties&
   for (const auto& one : askedQuestions(asked)) {
     std::vector<std::string> options;
     for (const auto& option : one.options) options.push_back(option.label);
-    auto decision = turn_.broker.askUser(question, asker_, firstNonBlank({one.question, one.prompt}), options);
+    auto prompt = firstNonBlank({one.question, one.prompt});
+    auto decision = turn_.broker.askUser(question, asker_, prompt, options);
     if (question.ended()) return;
+    if (decision.allowed() && !prompt.empty()) {  // for whoever goes on with the run's AI session
+      runtime::QuestionEvent told{.requestID = asked.id, .prompt = prompt, .answer = decision.answer};
+      recordEvent(*turn_.task.generation, "question.resolved", {.question = std::move(told)});
+    }
     answers.push_back(firstNonBlank({decision.answer, "The user gives no answer. Decide for yourself."}));
   }
   (void)turn_.client.replyQuestion(answering_.context(), asked.id, answers);

@@ -122,8 +122,11 @@ TEST_F(OpenCodeTurnTest, AsksTheBroker) {
   EXPECT_THAT(server.heard(), HasSubstr(R"(with these arguments instead: {\"command\":\"make\"}","reply":"reject")"));
 
   server.tell("question.asked", R"({"id":"q","sessionID":"ses_1","questions":[{"question":"Colour?"}]})");
-  EXPECT_TRUE(broker.resolve(shownID(), {.answer = "Red"}));
+  task.generation = std::make_shared<Generation>("opencode", nullptr);
+  auto followed = task.generation->subscribe().frames;
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = PermissionVerdict::allow, .answer = "Red"}));
   EXPECT_THAT(server.heard(), HasSubstr(R"(POST /question/q/reply {"answer":"Red")"));
+  EXPECT_THAT(**followed->pop(life), HasSubstr(R"("prompt":"Colour?","options":[],"answer":"Red")"));
 
   ask("p5", "terraform apply -auto ~");
   (void)shownID();
