@@ -72,9 +72,9 @@ std::string withoutMiddle(std::string_view text, std::size_t most) {
   return fmt::format("{}\n[…]\n{}", text::cutBytes(text, most / 2), lastBytes(text, most / 2));
 }
 
-// Tells a conversation from its last event back to its first. An answer tells what was done for a request. Where none
-// was completed, the tools are named that were used; without any, the end of what the user could read stands for it.
-// Only that is told as somebody's words. All else stands in brackets, and is short.
+// Tells a conversation from its last event back to its first. An answer that was completed tells what was done for a
+// request. For others, the tools are named that were used. Where the beginning of an answer was never stored as a
+// message, its pieces are told. What nobody has said stands in brackets, and is short.
 class Retelling {
  public:
   explicit Retelling(std::size_t longestMessage) : longestMessage_(longestMessage) {}

@@ -171,9 +171,8 @@ std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
 // The session has one turn at a time, and one that is being stopped ends soon.
 Result<> awaitStoppedTurns(const LiveTurns& live, Store& store, const LiveTurn& next) {
   for (const auto& other : live.of(next.at.account, next.at.sessionID)) {
-    if (other.requestID == next.requestID || !other.isStopping() || !awaitStop(next.wanted, store, other) ||
-        other.ended.isSet())
-      continue;
+    bool isStopping = other.requestID != next.requestID && other.isStopping();
+    if (!isStopping || !awaitStop(next.wanted, store, other) || other.ended.isSet()) continue;
     return fail(stillWorking, "The earlier answer can't be stored on this computer: {}",
                 sanitizeManagedDiagnostic(store.trouble(next.at.sessionID)));
   }
