@@ -107,6 +107,8 @@ TEST_F(PermissionToolsTest, AQuestionGetsTheAnswer) {
     EXPECT_EQ(shown["options"], json::Value({"yes", "no"}));
     EXPECT_EQ(decide({{"reqId", shown["reqId"]}, {"verdict", "allow"}, {"answer", answer}}), 200);
     EXPECT_EQ(asked.get(), read);
+    if (answer.empty()) continue;
+    EXPECT_NE((*watching->pop(patience))->find("question.resolved"), std::string::npos) << "for the run's session";
   }
   EXPECT_EQ(call("ask_user", R"({"question":"  "})").get(), "question is required");
 }
