@@ -33,7 +33,9 @@ class Dialogs {
  public:
   virtual ~Dialogs() = default;
 
-  // [any] Waits for the answer, on the main thread too: the button's index, -1 when closed.
+  // [any] Waits for the answer: the button's index, -1 when closed. On the main thread, where the user has just done
+  // something, a dialog takes the keyboard. From others the question may come at any moment. It stands below the main
+  // window's page then, in which the user goes on writing, and no key answers it but Alt with a button's first letter.
   virtual int ask(const Message& message) = 0;
 
   // [any] Calls `done` once, on the main thread; with nothing when it was cancelled. A name to save

@@ -118,7 +118,12 @@ TEST_F(Update, InstallsARelease) {
   EXPECT_THAT(running->desktop.record.take(),
               testing::ElementsAre(testing::HasSubstr("Pelora Desktop 1.0.81 is available")));
 
-  running->desktop.dialogs.press(0);
+  for (int button : {0, 0}) running->desktop.dialogs.press(button);
+  running->invoke("check_for_updates_now");
+  EXPECT_THAT(running->desktop.record.take(),
+              testing::ElementsAre(testing::HasSubstr("1.0.81 is available"), testing::HasSubstr("Save what you are")));
+
+  for (int button : {0, 1}) running->desktop.dialogs.press(button);
   running->invoke("check_for_updates_now");
   EXPECT_THAT(running->desktop.record.take(), testing::Contains(testing::StartsWith("install 1.0.81 from ")));
   running->stop();
@@ -132,7 +137,7 @@ TEST_F(Update, LetsAgentsFinish) {
   for (int dialog = 0; dialog < 2; ++dialog) running->desktop.dialogs.press(0);
   EXPECT_EQ(running->invoke("check_for_updates_now"), "null");
   EXPECT_THAT(running->desktop.record.take(), testing::ElementsAre(testing::HasSubstr("1.0.81 is available"),
-                                                                   testing::HasSubstr("agents are still at work")));
+                                                                   testing::HasSubstr("Agents are still at work")));
   for (int button : {0, 1}) running->desktop.dialogs.press(button);
   running->invoke("check_for_updates_now");
   EXPECT_THAT(running->desktop.record.take(), testing::Contains(testing::StartsWith("install 1.0.81 from ")));

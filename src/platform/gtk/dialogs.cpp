@@ -8,11 +8,18 @@
 
 namespace pelora::platform::gtk {
 
+namespace {
+
+GtkMessageType typeOf(const Message& message) {
+  return message.kind == Message::error ? GTK_MESSAGE_ERROR : GTK_MESSAGE_INFO;
+}
+
+}  // namespace
+
 GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
   auto flags = GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT);
-  auto type = message.kind == Message::error ? GTK_MESSAGE_ERROR : GTK_MESSAGE_INFO;
-  auto* dialog =
-      GTK_DIALOG(::gtk_message_dialog_new(parent, flags, type, GTK_BUTTONS_NONE, "%s", message.title.c_str()));
+  auto* dialog = GTK_DIALOG(
+      ::gtk_message_dialog_new(parent, flags, typeOf(message), GTK_BUTTONS_NONE, "%s", message.title.c_str()));
   ::gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", message.text.c_str());
   for (int i = int(message.buttons.size()) - 1; i >= 0; --i)  // the first, which Enter presses, stands last
     ::gtk_dialog_add_button(dialog, message.buttons[std::size_t(i)].c_str(), i);
@@ -21,6 +28,44 @@ GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
 }
 
 namespace {
+
+// The text of a message that stands below a page. A long one scrolls.
+GtkWidget* newText(const Message& message) {
+  constexpr int highest = 150, lineInNarrowWindow = 60;  // pixels; letters, by which the height is found
+  auto* text = ::gtk_label_new(nullptr);
+  g_autofree char* markup =
+      ::g_markup_printf_escaped("<b>%s</b>\n%s", message.title.c_str(), text::trimmed(message.text).c_str());
+  ::gtk_label_set_markup(GTK_LABEL(text), markup);
+  ::gtk_label_set_line_wrap(GTK_LABEL(text), true);
+  ::gtk_label_set_max_width_chars(GTK_LABEL(text), lineInNarrowWindow);
+  ::gtk_label_set_xalign(GTK_LABEL(text), 0);
+  auto* room = ::gtk_scrolled_window_new(nullptr, nullptr);
+  ::gtk_scrolled_window_set_policy(GTK_SCROLLED_WINDOW(room), GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
+  ::gtk_scrolled_window_set_propagate_natural_height(GTK_SCROLLED_WINDOW(room), true);
+  ::gtk_scrolled_window_set_max_content_height(GTK_SCROLLED_WINDOW(room), highest);
+  ::gtk_widget_set_hexpand(room, true);
+  ::gtk_widget_set_can_focus(room, false);
+  ::gtk_container_add(GTK_CONTAINER(room), text);
+  return room;
+}
+
+// `answer` gets the number of the button. It is dropped when the window closes before. Nothing here can take the focus:
+// a Tab, and then a blank, may be meant for the page.
+void showBelowPage(GtkWindow* window, const Message& message, std::function<void(int)> answer) {
+  auto* bar = GTK_INFO_BAR(::gtk_info_bar_new());
+  ::gtk_info_bar_set_message_type(bar, typeOf(message));
+  ::gtk_container_add(GTK_CONTAINER(::gtk_info_bar_get_content_area(bar)), newText(message));
+  for (int i = 0; i < int(message.buttons.size()); ++i) {
+    auto* button = ::gtk_info_bar_add_button(bar, ("_" + message.buttons[std::size_t(i)]).c_str(), i);
+    ::gtk_widget_set_can_focus(button, false);
+  }
+  connect(bar, "response", [answer = std::move(answer)](GtkInfoBar* bar, int button) {
+    answer(button);
+    ::gtk_widget_destroy(GTK_WIDGET(bar));
+  });
+  ::gtk_box_pack_end(GTK_BOX(::gtk_bin_get_child(GTK_BIN(window))), GTK_WIDGET(bar), false, false, 0);
+  ::gtk_widget_show_all(GTK_WIDGET(bar));
+}
 
 // One file dialog, from its opening until `done` was called.
 class Choice {
@@ -124,10 +169,13 @@ int Dialogs::ask(const Message& message) {
   }
   auto answer = std::make_shared<std::promise<int>>();
   auto button = answer->get_future();
-  loop_.post([this, message, answer = std::move(answer)] { answer->set_value(ask(message)); });
+  loop_.post([this, message, answer = std::move(answer)] {
+    if (auto* window = windows_.main())
+      showBelowPage(window, message, [answer](int button) { answer->set_value(button); });
+  });
   try {
     return button.get();
-  } catch (const std::future_error&) {  // the program ended before it was shown
+  } catch (const std::future_error&) {  // its window has closed
     return -1;
   }
 }

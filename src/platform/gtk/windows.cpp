@@ -138,6 +138,7 @@ Result<> Windows::create(const WindowSpec& spec) {
   ::gtk_box_pack_start(GTK_BOX(paper), GTK_WIDGET(page), true, true, 0);
   ::gtk_container_add(GTK_CONTAINER(frame), content);
 
+  if (spec.menuBar) main_ = frame;
   windows_.emplace(spec.label, Window{frame, page});
   watch(spec.label, {frame, page});
   ::webkit_web_view_load_uri(page, spec.url.c_str());
@@ -176,7 +177,8 @@ void Windows::watch(const std::string& label, Window window) {
     return true;
   });
 
-  connect(window.frame, "destroy", [this, label](GtkWidget*) {
+  connect(window.frame, "destroy", [this, label](GtkWidget* frame) {
+    if (GTK_WIDGET(main_) == frame) main_ = nullptr;
     windows_.erase(label);
     if (windows_.empty()) loop_.requestExit(0);
   });

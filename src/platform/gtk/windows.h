@@ -33,6 +33,9 @@ class Windows final : public platform::Windows {
   // The window that the user has before them, for a dialog to stand on. Null when there is none.
   GtkWindow* front() const;
 
+  // The one with the menus, else the front one.
+  GtkWindow* main() const { return main_ ? main_ : front(); }
+
   // The sign that a second start has got from the desktop: the user wants to see the program. The next window that is
   // brought to the front shows it.
   void setActivation(std::string activation) { activation_ = std::move(activation); }
@@ -54,6 +57,7 @@ class Windows final : public platform::Windows {
   Menus& menus_;
   const std::string iconPNG_;
   std::map<std::string, Window, std::less<>> windows_;
+  GtkWindow* main_ = nullptr;
   std::string activation_;
 };
 

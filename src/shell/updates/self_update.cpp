@@ -135,17 +135,25 @@ bool SelfUpdate::userWants(const Release& release) {
                                 .buttons = {"Install", "Later"}}) == 0;
 }
 
-// They may have worked for hours, or have begun while the update was on its way. Enter, perhaps meant for another
-// window, lets them finish.
-bool SelfUpdate::userStopsAgents(const Release& release) {
+bool SelfUpdate::userIsReady(const Release& release, bool agentsWork) {
   auto text = fmt::format(
-      "Pelora Desktop {} is ready, but agents are still at work. Installing it now would stop them.\n\n"
-      "With \"Later\" they can finish, and Pelora offers the update again when it is started next.",
-      release.version);
+      "Installing Pelora Desktop {} restarts Pelora. Save what you are writing first.{}\n\n"
+      "With \"Later\" Pelora offers the update again when it is started next.",
+      release.version, agentsWork ? " Agents are still at work, and would stop." : "");
   return platform_.dialogs.ask({.kind = platform::Message::info,
                                 .title = "Update ready",
                                 .text = std::move(text),
                                 .buttons = {"Later", "Install"}}) == 1;
+}
+
+// People write on while the update comes, and agents may begin to work while the question waits for its answer.
+bool SelfUpdate::mayRestart(const Context& context, const Release& release) {
+  bool knowsOfAgents = false;
+  do {
+    knowsOfAgents = hasWorkingAgents(context);
+    if (!userIsReady(release, knowsOfAgents)) return false;
+  } while (!knowsOfAgents && hasWorkingAgents(context));
+  return true;
 }
 
 // Gives the package's verified bytes.
@@ -177,7 +185,7 @@ Result<> SelfUpdate::install(const Context& context, const Release& release) {
   TRY(files::replace(file, content));
   bool hasStopped = false;
   auto installed = platform_.desktop.installUpdate(file, release.version, [&]() -> Result<> {
-    if (hasWorkingAgents(context) && !userStopsAgents(release)) return fail(postponed, "agents are at work");
+    if (!mayRestart(context, release)) return fail(postponed, "somebody is at work");
     bridge_.stop();
     hasStopped = true;
     return {};

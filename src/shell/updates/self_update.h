@@ -36,7 +36,8 @@ class SelfUpdate {
   void showUpToDate();
   void showFailure(const std::string& what, const Error& reason);
   bool userWants(const Release& release);
-  bool userStopsAgents(const Release& release);
+  bool userIsReady(const Release& release, bool agentsWork);
+  bool mayRestart(const Context& context, const Release& release);
   Result<std::string> download(const Context& context, const Package& package) const;
   Result<> install(const Context& context, const Release& release);
 

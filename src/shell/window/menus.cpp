@@ -71,6 +71,7 @@ Result<> installMenus(platform::Platform& platform, PageEvents& events, WebBundl
     return [&windows = platform.windows, script] { (void)windows.runScript("main", script); };  // if it's there
   };
   auto checkForUpdates = [&] {
+    showMainWindow(platform.windows);  // which tells what comes of it
     bundles.checkNow(WebBundles::For::updates);
     updates.checkNow();
   };

@@ -56,15 +56,6 @@ void respond(GtkDialog* dialog, int response) {
   onMain([&] { ::gtk_dialog_response(dialog, response); });
 }
 
-TEST(Dialogs, GiveTheNumberOfTheButton) {
-  const Message message{.kind = Message::info, .title = "Update", .text = "Install?", .buttons = {"Install", "Later"}};
-  for (auto [response, answer] : {std::pair(1, 1), std::pair(int(GTK_RESPONSE_DELETE_EVENT), -1)}) {
-    auto given = std::async(std::launch::async, [&] { return program().platform.dialogs.ask(message); });
-    respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), response);
-    EXPECT_EQ(given.get(), answer);
-  }
-}
-
 TEST(Dialogs, ShowWhatAPageAsks) {
   openWindow("asking", "/");
   ASSERT_NE(heard("page"), "nothing");
@@ -149,6 +140,56 @@ TEST(Windows, TakeTheKeyboardWhenTheyOpen) {
   openWindow("keys", "/keys");
   for (bool down : {true, false}) hands.press(XK_n, down);  // the page isn't there yet
   EXPECT_EQ(heard("key"), "key n");
+}
+
+// The bar below a page with that question.
+GtkInfoBar* openQuestion() {
+  GtkWidget* found = nullptr;
+  auto look = [](GtkWidget* widget, gpointer found) {
+    if (GTK_IS_INFO_BAR(widget)) *static_cast<GtkWidget**>(found) = widget;
+  };
+  while (!found && !limit.ended()) {
+    onMain([&] {
+      auto* windows = ::gtk_window_list_toplevels();
+      for (auto* item = windows; item; item = item->next) {
+        auto* content = GTK_IS_WINDOW(item->data) ? ::gtk_bin_get_child(GTK_BIN(item->data)) : nullptr;
+        if (GTK_IS_CONTAINER(content)) ::gtk_container_foreach(GTK_CONTAINER(content), look, &found);
+      }
+      ::g_list_free(windows);
+    });
+  }
+  return GTK_INFO_BAR(found);
+}
+
+TEST(Questions, LeaveTheKeysToThePage) {
+  Hands hands;
+  hands.move(0, 0);
+  openWindow("writing", "/keys");
+  hands.press(XK_a, true), hands.press(XK_a, false);
+  ASSERT_EQ(heard("key a"), "key a");
+  auto ask = [] {
+    return program().platform.dialogs.ask({.title = "Update", .text = "Now?", .buttons = {"Install", "Later"}});
+  };
+  auto answer = std::async(std::launch::async, ask);
+  openQuestion();
+  for (auto [key, name] : {std::pair{XK_space, "key  "},
+                           {XK_Return, "key Enter"},
+                           {XK_Tab, "key Tab"},
+                           {XK_space, "key  "},
+                           {XK_Escape, "key Escape"}}) {
+    for (bool down : {true, false}) hands.press(key, down);
+    EXPECT_EQ(heard(name), name);
+  }
+  EXPECT_EQ(answer.wait_for(100ms), std::future_status::timeout);
+  for (bool down : {true, false}) {
+    for (auto key : {XK_Alt_L, XK_l}) hands.press(key, down);
+  }
+  EXPECT_EQ(answer.get(), 1);
+
+  answer = std::async(std::launch::async, ask);
+  auto* question = openQuestion();
+  onMain([&] { ::gtk_info_bar_response(question, 0); });
+  EXPECT_EQ(answer.get(), 0);
 }
 
 TEST(Windows, CloseBehindTheKeysThatWerePressedBefore) {
