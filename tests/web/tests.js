@@ -192,17 +192,24 @@ const tests = {
     capture.close = () => (isClosed = true);
     const save = async (text) => {
       capture.write('capture', text);
-      capture.press('s', { ctrlKey: true });
+      capture.press('Enter', { ctrlKey: true });
       await capture.until(() => capture.document.querySelector('.kept').textContent === 'Saved to your wiki');
     };
     capture.capture.focus();
     await save('Buy batteries');
     capture.dispatchEvent(new Event('drafts')); // as when a slow disk has stored the last keys
     equal(capture.document.querySelector('.kept').textContent, 'Saved to your wiki');
-    capture.write('capture', 'and');
-    await new Promise((passed) => setTimeout(passed, 1000));
-    equal(isClosed, false);
+    const isLeft = async (act) => {
+      act();
+      await new Promise((passed) => setTimeout(passed, 1000));
+      return isClosed;
+    };
+    equal(await isLeft(() => capture.press('Control')), false); // perhaps of Ctrl+Shift+N
+    equal(await isLeft(() => capture.write('capture', 'and')), false);
+    equal(await isLeft(() => capture.dispatchEvent(new Event('blur'))), false);
     await save('and bulbs');
+    capture.press('Alt');
+    capture.dispatchEvent(new Event('blur'));
     await capture.until(() => isClosed);
   },
 
@@ -245,7 +252,10 @@ const tests = {
     main.wiki.refusal = '127.0.0.1:44203: connection refused';
     const note = main.document.querySelector('.kept');
     main.text.focus();
-    main.press('s', { ctrlKey: true });
+    await main.until(() => note.textContent === 'Kept on this computer');
+    main.press('s', { ctrlKey: true }); // out of habit: whoever does so writes on
+    equal(note.textContent, 'Kept on this computer');
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => note.className.includes('error'));
     equal(note.textContent, "Can't reach the service. Your text stays here.");
     await main.until(() => main.document.getElementById('state').textContent.startsWith('Offline'));
@@ -254,14 +264,14 @@ const tests = {
 
     main.wiki.isSlow = true; // the document is made, but nobody hears of it
     main.wiki.refusal = 'the answer took too long';
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => note.className.includes('error'));
     main.write('text', 'one\ntwo\nthree');
-    main.press('s', { ctrlKey: true }); // nor of this change
+    main.press('Enter', { ctrlKey: true }); // nor of this change
     await main.until(() => note.className.includes('error'));
     main.write('text', 'one\ntwo\nthree\nfour');
     [main.wiki.refusal, main.wiki.isSlow] = ['', false];
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 3);
     equal([main.title.value, main.text.value, storedDrafts().length], ['', '', 1]); // Quick capture's
     equal(main.wiki.documents.length, 4);
@@ -276,12 +286,12 @@ const tests = {
       main.write('title', 'Harbour');
       main.write('text', 'one');
       main.text.focus();
-      main.press('s', { ctrlKey: true });
+      main.press('Enter', { ctrlKey: true });
       await main.until(() => note.className.includes('error'));
       Object.assign(main.wiki, { isSlow: false, refusal: '' });
       main.wiki.late.splice(0);
       main.write('text', written);
-      main.press('s', { ctrlKey: true });
+      main.press('Enter', { ctrlKey: true });
       await main.until(() => main.location.pathname === '/documents/9' && main.page.textContent.includes(written));
       equal([main.wiki.documents.length, Object.keys(main.wiki.made).length], [4, 1]);
     }
@@ -297,7 +307,7 @@ const tests = {
       equal([focused(), main.title.offsetHeight > 20], ['title', true]);
       if (!signed_in) continue;
       main.write('title', 'Harbour');
-      main.press('s', { ctrlKey: true });
+      main.press('Enter', { ctrlKey: true });
       await main.until(() => focused() === 'page');
       main.query.focus();
       main.frameElement.style.width = '400px';
@@ -312,15 +322,15 @@ const tests = {
     await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
     main.write('title', 'Harbour');
     main.text.focus();
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => answers.length);
     main.write('text', 'one');
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     equal([main.text.readOnly, note.textContent], [false, 'Saving']);
     answers[0]();
     await main.until(() => note.textContent === 'Saved, but for what you have written since');
     equal(main.text.value, 'one');
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9' && main.page.textContent.includes('one'));
     equal([answers.length, main.wiki.documents.length], [1, 4]);
   },
@@ -331,7 +341,7 @@ const tests = {
     await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
     main.write('title', 'Harbour');
     main.title.focus();
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => answers.length);
     main.tell('menu-action', 'new-document');
     answers[0]();
@@ -504,11 +514,11 @@ const tests = {
     main.write('title', 'Harbour');
     main.wiki.refusal = 'HTTP 503: try later';
     main.text.focus();
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => main.document.querySelector('.kept').className.includes('error'));
     main.wiki.refusal = '';
     main.document.activeElement.blur();
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9');
   },
 
@@ -549,14 +559,14 @@ const tests = {
     capture.change({});
     Object.assign(capture.wiki, { isSlow: true, refusal: 'the answer took too long' });
     capture.capture.focus();
-    capture.press('s', { ctrlKey: true });
+    capture.press('Enter', { ctrlKey: true });
     await capture.until(() => note.className.includes('error'));
     main.wiki.documents.unshift({ id: 9, title: 'Call Tom', updated: '2025-09-13T09:00:00Z', body: '' });
     main.change({ last_change: 2 }); // it sees the document first
     await main.until(() => main.document.getElementById('results').textContent.includes('Alarms'));
     await heard();
     Object.assign(capture.wiki, { isSlow: false, refusal: '' });
-    capture.press('s', { ctrlKey: true });
+    capture.press('Enter', { ctrlKey: true });
     await capture.until(() => note.textContent === 'Saved to your wiki');
     equal([capture.wiki.documents.filter(({ id }) => id === 9).length, storedDrafts()], [1, []]);
   },
@@ -569,7 +579,7 @@ const tests = {
     main.wiki.state.account = 'tom';
     main.wiki.documents = [{ id: 1, title: 'Boats', updated: '2025-09-12T09:00:00Z', body: 'Two.' }];
     main.title.focus();
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => seen().includes('Another workspace is open now') || !seen().includes('Salaries'));
     main.change({});
     await main.until(() => seen().includes('Boats'));
@@ -649,7 +659,7 @@ const tests = {
     main.tell('menu-action', 'new-document');
     main.write('title', 'Prices');
     equal(main.document.querySelector('#sheet button.main').textContent, 'Save in Product');
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9');
     main.change({ last_change: 3 });
     await count(2);
@@ -662,7 +672,7 @@ const tests = {
     main.change({ write_enabled: false });
     await main.until(() => button.hidden);
     equal(main.document.querySelector('.advice').textContent.includes('/home/mara/config.json'), true);
-    main.press('s', { ctrlKey: true });
+    main.press('Enter', { ctrlKey: true });
     equal(main.document.querySelector('.kept').textContent, 'Saving to the wiki is switched off on this computer.');
   },
 

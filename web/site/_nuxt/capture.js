@@ -5,7 +5,8 @@ import { element } from './markdown.js';
 import { takeWriting } from './writing.js';
 
 const [form] = document.forms;
-let closing; // once a note is saved, until the next one begins
+let isDone = false; // a note is saved, and no other one begun
+let closing;
 
 // The last note that wasn't saved, perhaps because the window was closed too early.
 function offerLast() {
@@ -20,9 +21,10 @@ function goOn(event) {
 }
 
 const writing = takeWriting(form, {
-  whenEmpty: () => (closing ? 'Saved to your wiki' : offerLast()),
+  whenEmpty: () => (isDone ? 'Saved to your wiki' : offerLast()),
   saved() {
-    closing = setTimeout(() => window.close(), 900);
+    isDone = true;
+    closeSoon();
     show();
   },
 });
@@ -39,10 +41,20 @@ function show() {
 if (!location.hash) history.replaceState(null, '', `#${Date.now()}`);
 show();
 
+// The next note may begin with any key, also with those that open this window, or with a click that brings it back.
+// Else the window goes, at the latest once its user has left it.
+const stay = () => clearTimeout(closing);
+function closeSoon() {
+  stay();
+  if (isDone) closing = setTimeout(() => window.close(), 900);
+}
 form.addEventListener('input', () => {
-  clearTimeout(closing);
-  closing = 0;
+  isDone = false;
+  stay();
 });
+addEventListener('keydown', stay);
+addEventListener('focus', stay);
+addEventListener('blur', closeSoon);
 addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && !event.isComposing) window.close(); // what is written stays
 });

@@ -136,7 +136,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   form.addEventListener('submit', save);
   addEventListener('keydown', (event) => {
     const isMeant = !event.defaultPrevented && form.checkVisibility({ visibilityProperty: true });
-    if (isMeant && ['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
+    if (isMeant && event.key === 'Enter' && (event.ctrlKey || event.metaKey)) save(event);
   });
   form.addEventListener('input', () => {
     if (!attempts.get(shown)?.isBusy) attempts.delete(shown);
