@@ -78,6 +78,13 @@ void revive(WebKitWebView* view) {
   connect(view, "web-process-terminated", onDeath);
 }
 
+// What a view can't show is a file for the user, as in a browser. By itself the view drops it without a word.
+bool keepUnshowable(WebKitResponsePolicyDecision* decision) {
+  if (::webkit_response_policy_decision_is_mime_type_supported(decision)) return false;
+  ::webkit_policy_decision_download(WEBKIT_POLICY_DECISION(decision));
+  return true;
+}
+
 PageReply replyThrough(Loop& loop, JSCValue* message, WebKitScriptMessageReply* reply) {
   ::webkit_script_message_reply_ref(reply);
   auto* scripts = JSC_CONTEXT(g_object_ref(::jsc_value_get_context(message)));
@@ -196,6 +203,8 @@ void Pages::followLinks(WebKitWebView* view) {
 
   connect(view, "decide-policy",
           [this](WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
+            if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
+              return keepUnshowable(WEBKIT_RESPONSE_POLICY_DECISION(decision));
             if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return false;
             auto* action =
                 ::webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));

@@ -52,20 +52,31 @@ TEST(Pages, NeverTouchFilesWithTheirDownloads) {
   fs::remove(folder);
 }
 
-TEST(Pages, KeepNoDownloadThatBreaksOff) {
-  openWindow("broken", "/");
+// A site that gives the window's page one answer, and then breaks off.
+void visit(const std::string& window, std::string_view answer) {
+  openWindow(window, "/");
   ASSERT_NE(heard("page"), "nothing");
   auto site = http::openPort("127.0.0.1", 0).value();
-  auto visit = fmt::format("location = 'http://127.0.0.1:{}/plan'", http::portOf(site));
-  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("broken", visit); }));
+  auto go = fmt::format("location = 'http://127.0.0.1:{}/plan'", http::portOf(site));
+  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript(window, go); }));
   pollfd visitor{site.number(), POLLIN, 0};
   ASSERT_EQ(::poll(&visitor, 1, 60'000), 1);
   Descriptor connection(::accept(site.number(), nullptr, nullptr));
   char request[4096];
   ASSERT_GT(::read(connection.number(), request, sizeof request), 0);
-  ASSERT_TRUE(files::writeAll(connection.number(),
-                              "HTTP/1.1 200 OK\r\nContent-Disposition: attachment\r\nContent-Length: 9\r\n\r\npart"));
-  connection.close();
+  ASSERT_TRUE(files::writeAll(connection.number(), answer));
+}
+
+TEST(Pages, KeepWhatTheyCannotShow) {
+  visit("archive", "HTTP/1.1 200 OK\r\nContent-Type: application/zip\r\nContent-Length: 3\r\n\r\nzip");
+  auto path = program().downloads.pop(limit);
+  ASSERT_TRUE(path && *path);
+  EXPECT_EQ(files::read(**path).value_or("missing"), "zip");
+  fs::remove(**path);
+}
+
+TEST(Pages, KeepNoDownloadThatBreaksOff) {
+  visit("broken", "HTTP/1.1 200 OK\r\nContent-Disposition: attachment\r\nContent-Length: 9\r\n\r\npart");
   auto path = program().downloads.pop(limit);
   ASSERT_TRUE(path && !*path);
   EXPECT_TRUE(path->error().text().starts_with("plan: ")) << path->error().text();
