@@ -375,12 +375,16 @@ void Child::State::readAll(const Context& context, int output, const OutputHandl
 
 namespace {
 
+// What a job has left running when it ended isn't the shell's any more, such as the browser that a sign-in has opened.
+bool isLeftByJob(pid_t pid) { return ::getsid(::getpgid(pid)) < 0; }
+
 bool hangUpSession(pid_t leader) {
   bool found = false;
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator("/proc", unreadable)) {
     auto pid = text::toNumber<pid_t>(entry.path().filename().native());
-    if (pid && *pid != leader && ::getsid(*pid) == leader && ::kill(*pid, SIGHUP) == 0) found = true;
+    bool isOther = !pid || *pid == leader || ::getsid(*pid) != leader || isLeftByJob(*pid);
+    if (!isOther && ::kill(*pid, SIGHUP) == 0) found = true;
   }
   return found;
 }

@@ -24,12 +24,13 @@ Command shell(std::string script) { return {"sh", {"-c", std::move(script)}}; }
 using fakes::patience;
 
 // Whether it ends. It may still wait for somebody to take note of that.
+bool isGone(std::string_view process) {
+  auto status = files::read(fmt::format("/proc/{}/stat", text::trim(process)));
+  return !status || status->find(") Z ") != status->npos;
+}
+
 bool ends(std::string_view process) {
-  auto isGone = [&] {
-    auto status = files::read(fmt::format("/proc/{}/stat", text::trim(process)));
-    return !status || status->find(") Z ") != status->npos;
-  };
-  for (auto limit = patience(); !isGone();) {
+  for (auto limit = patience(); !isGone(process);) {
     if (!limit.sleep(1ms)) return false;
   }
   return true;
@@ -197,14 +198,18 @@ TEST(Process, HasATerminalWhereAskedFor) {
 }
 
 TEST(Process, TakesItsJobsAlongWithItsTerminal) {
-  Queue<std::string> lines(1);
-  auto command = shell("set -m; sleep 1000 & echo $!; read never");  // a shell that forgets about them
+  Queue<std::string> lines(3);
+  // A shell that forgets about its jobs, one of which leaves something behind and ends.
+  auto command = shell("set -m; sleep 1000 & echo $!; sh -c 'sleep 1000 & echo $!'; echo; read never");
   command.terminal.emplace();
   auto child =
       Child::start(command, {.output = byLine([&](std::string_view line) { lines.offer(std::string(line)); })});
-  auto job = lines.pop(patience());
+  auto job = lines.pop(patience()), left = lines.pop(patience());
+  lines.pop(patience());
   child->reset();
   EXPECT_TRUE(ends(job.value()));
+  EXPECT_FALSE(isGone(left.value()));
+  ::kill(std::stoi(left.value()), SIGKILL);
 }
 
 }  // namespace

@@ -25,9 +25,9 @@ Result<Command> terminalWindow(const std::string& searchPath, const std::string&
     return fail(errors::notFound, "no terminal program was found to open a window; install one that provides {}",
                 terminal);
   }
-  // On its own, so that the window outlives the bridge.
+  // On its own, so that the window outlives the bridge. With "-m", a browser that is opened there outlives the window.
   return Command{.program = "setsid",
-                 .arguments = {"--fork", terminal, "-e", "sh", "-c", line + "; exec \"${SHELL:-sh}\""}};
+                 .arguments = {"--fork", terminal, "-e", "sh", "-mc", line + "; exec \"${SHELL:-sh}\""}};
 }
 
 }  // namespace
