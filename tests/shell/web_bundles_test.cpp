@@ -102,7 +102,22 @@ TEST_F(Bundles, AreShownOnceApplied) {
   EXPECT_EQ(apply(), "");
   publish(Release("1.3"));
   EXPECT_EQ(update(), "");
-  EXPECT_THAT(releases(), ElementsAre("1.2", "1.3"));
+  EXPECT_THAT(releases(), ElementsAre("1.0", "1.2", "1.3"));  // a page of the first may still be open
+}
+
+// The user may keep a page open when a newer one is there. It loads some of its parts only when it needs them.
+TEST_F(Bundles, GoOnServingPagesThatStay) {
+  for (const std::string version : {"1", "2", "3"}) {
+    publish(Release(version, {{"index.html", "<script src='/_nuxt/" + version + ".js'></script>"},
+                              {"_nuxt/" + version + ".js", "part of " + version}}));
+    EXPECT_EQ(update(), "");
+    EXPECT_EQ(apply(), "");
+  }
+  for (const std::string version : {"1", "2", "3"}) {
+    auto path = "/_nuxt/" + version + ".js";
+    EXPECT_EQ(serveAppScheme(bundles, drafts, {"GET", "pelora-app://localhost" + path, path}).body,
+              "part of " + version);
+  }
 }
 
 TEST_F(Bundles, AreFoundWhereTheyHaveMoved) {

@@ -53,7 +53,7 @@ SchemeResponse resolveEmbeddedAsset(std::string_view relative) {
   return notFound(fmt::format("embedded asset /{} not found", relative));
 }
 
-SchemeResponse resolveCachedAsset(const fs::path& root, std::string_view relative) {
+std::optional<SchemeResponse> findCachedAsset(const fs::path& root, std::string_view relative) {
   for (const auto& candidate : bundlePathCandidates(relative)) {
     std::error_code missing;
     auto file = root / candidate;
@@ -62,7 +62,7 @@ SchemeResponse resolveCachedAsset(const fs::path& root, std::string_view relativ
     if (!content) return notFound(fmt::format("read {}", content.error().text()));
     return found(std::move(*content), candidate);
   }
-  return notFound(fmt::format("cached asset /{} not found", relative));
+  return {};
 }
 
 }  // namespace
@@ -85,7 +85,11 @@ SchemeResponse serveAppScheme(WebBundles& bundles, const Drafts& drafts, const p
     bundles.refreshServedBundle();
     return resolveEmbeddedAsset(relative);
   }
-  return resolveCachedAsset(*root, relative);
+  if (auto asset = findCachedAsset(*root, relative)) return *asset;
+  for (const auto& former : bundles.formerBundleRoots()) {
+    if (auto asset = findCachedAsset(former, relative)) return *asset;
+  }
+  return notFound(fmt::format("cached asset /{} not found", relative));
 }
 
 std::vector<std::string> bundlePathCandidates(std::string_view relative) {

@@ -24,7 +24,13 @@ std::optional<std::string> WebBundles::servedVersion() {
 void WebBundles::refreshServedBundle() {
   auto root = selectActiveBundle();
   std::unique_lock lock(servedMutex_);
+  if (served_ && served_ != root) former_.insert(former_.begin(), *served_);
   served_ = std::move(root);
+}
+
+std::vector<fs::path> WebBundles::formerBundleRoots() {
+  std::shared_lock lock(servedMutex_);
+  return former_;
 }
 
 std::optional<fs::path> WebBundles::selectActiveBundle() const {
@@ -72,6 +78,7 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   for (const auto& other : {active, servedVersion(), readBundleMarker(cache, "previous")}) {
     if (other) kept.insert(*other);
   }
+  for (const auto& former : formerBundleRoots()) kept.insert(former.filename());
   removeOtherBundles(cache, kept);
   return {};
 }

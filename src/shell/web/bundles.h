@@ -45,8 +45,12 @@ class WebBundles {
   // is first asked for; as long as there are drafts, which only that can show, it is the built-in copy.
   std::optional<fs::path> servedBundleRoot();
 
-  // Chooses anew. Pages that are open keep what they have loaded.
+  // Chooses anew.
   void refreshServedBundle();
+
+  // What was in use before, the last one first. A page stays open when its user wants that, and loads its parts as it
+  // needs them.
+  std::vector<fs::path> formerBundleRoots();
 
   // Looks for a newer release and makes it the active one of the cache. Takes up to a minute or two; a
   // second call waits for the first.
@@ -90,6 +94,7 @@ class WebBundles {
   std::once_flag chosen_;
   std::shared_mutex servedMutex_;
   std::optional<fs::path> served_;
+  std::vector<fs::path> former_;
   mutable std::mutex statusMutex_;
   WebBundleStatus status_;
 };
