@@ -27,7 +27,7 @@ ShellSettings builtInSettings() {
 
 bool isOutsideLink(std::string_view address) {
   // A letter, digit or underscore of any script, then at least one character more.
-  static const RE2 rule(R"(^(?:mailto:|tel:|https?://)[\pL\pM\p{Nd}\p{Nl}\p{Pc}].)");
+  static const RE2 rule(R"(^(?:mailto:|tel:\+?|https?://)[\pL\pM\p{Nd}\p{Nl}\p{Pc}].)");
   return RE2::PartialMatch(address, rule);
 }
 

@@ -32,11 +32,25 @@ void openToPages(platform::Platform& platform, WebBundles& bundles, const Drafts
       [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });
 }
 
-void openOutsideLinks(platform::Platform& platform, Tasks& tasks) {
-  constexpr std::string_view failure = "[shell] can't open a link";
+Result<> openOutside(platform::Platform& platform, const std::string& url) {
+  if (!isOutsideLink(url)) return fail("Pelora opens only web, mail and telephone links, not {}", url);
+  return platform.desktop.openLink(url);
+}
+
+// Own pages have the main window, whatever window a link wants for them. A sign-in link only counts when the system
+// hands it over: a stranger's frame within a page may follow links, too.
+void openLinks(platform::Platform& platform, DeepLinks& links, Tasks& tasks) {
   platform.pages.onNewWindowLink([&](const std::string& url) {
-    auto open = [&platform, url](const Context&) { orLog(failure, platform.desktop.openLink(url)); };
-    if (isOutsideLink(url)) orLog(failure, tasks.start("link", open));
+    if (url.starts_with("pelora://documents/")) return links.open({url});
+    if (url.starts_with(fmt::format("{}/", appOrigin))) {
+      showMainWindow(platform.windows);
+      return (void)platform.windows.runScript("main", fmt::format("location.assign({})", json::encode(url)));
+    }
+    auto open = [&platform, url](const Context&) {
+      auto opened = openOutside(platform, url);
+      if (!opened) platform.dialogs.ask({platform::Message::error, "Link not opened", opened.error().text(), {"OK"}});
+    };
+    orLog("[shell] can't open a link", tasks.start("link", open));
   });
 }
 
@@ -91,7 +105,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   }
 
   openToPages(platform, bundles, drafts, access, commands);
-  openOutsideLinks(platform, tasks);
+  openLinks(platform, links, tasks);
   tellOfDownloads(platform, tasks);
   int status = platform.loop.run([&] {
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);

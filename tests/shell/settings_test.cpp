@@ -24,6 +24,7 @@ TEST(ShellSettings, LetPagesOpenLinksThatLeadOutside) {
       {"mailto:a@example.com", true},
       {"tel:12", true},
       {"tel:1", false},
+      {"tel:+49 30 1234", true},
       {"https://über.example", true},
       {"https://\xC3", false},
       {"https:///etc", false},

@@ -54,15 +54,25 @@ TEST(Shell, EndsWhateverItIsDoing) {
   page.join();
 }
 
-TEST(Shell, LetsLinksLeadOutButNotIn) {
+TEST(Shell, OpensLinksWhereTheyBelong) {
   RunningShell running;
-  running.desktop.record.take();
-  for (auto link : {"https://example.com/", "file:///etc/passwd", "pelora-app://localhost/", "mailto:a@example.com"}) {
-    running.desktop.pages.followLink(link);
+  auto [pages, record] = std::tie(running.desktop.pages, running.desktop.record);
+  const std::pair<const char*, const char*> cases[] = {
+      {"https://example.com/", "open link https://example.com/"},
+      {"pelora-app://localhost/notes/1", R"(run main: location.assign("pelora-app://localhost/notes/1"))"},
+      {"file:///etc/passwd", "ask Link not opened: Pelora opens only web, mail and telephone links"},
+      {"pelora://magic-login?token", "ask Link not opened"},
+  };
+  for (auto [link, opened] : cases) {
+    pages.followLink(link);
+    EXPECT_NE(record.await(opened), "") << link;
   }
-  running.stop();
-  EXPECT_THAT(running.desktop.record.take(),
-              testing::UnorderedElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
+  for (int dialog = 0; dialog < 2; ++dialog) running.desktop.dialogs.press(0);
+  pages.followLink("pelora://documents/7");
+  EXPECT_EQ(running.invoke("take_pending_deep_link"), R"("pelora://documents/7")");
+  record.fail("open link", "no program on this system opens mailto:a@example.com");
+  pages.followLink("mailto:a@example.com");
+  EXPECT_NE(record.await("ask Link not opened: no program"), "");
 }
 
 TEST(Shell, TellsWhereDownloadsAre) {

@@ -33,8 +33,8 @@ TEST(QuickCapture, OpensOnceBesideTheMainPage) {
 TEST(QuickCapture, KnowsItsPage) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"pelora-app://localhost/", "pelora-app://localhost/capture"},
-      {"pelora-app://localhost", "pelora-app://localhost/capture"},
-      {"https://pelora.tovrin.com?x", "https://pelora.tovrin.com/capture"},
+      {"http://localhost:3001/notes", "http://localhost:3001/capture"},
+      {"https://example.com/notes", "pelora-app://localhost/capture"},
       {"about:blank", "pelora-app://localhost/capture"},
       {"", "pelora-app://localhost/capture"},
   };

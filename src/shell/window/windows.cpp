@@ -51,9 +51,8 @@ platform::WindowSpec mainWindow() {
 }
 
 std::string capturePageBeside(std::string_view pageURL) {
-  auto scheme = pageURL.find("://");
-  if (scheme == pageURL.npos) return fmt::format("{}/capture", appOrigin);
-  return fmt::format("{}/capture", pageURL.substr(0, pageURL.find_first_of("/?#", scheme + 3)));
+  bool isDevelopment = pageURL.starts_with(fmt::format("{}/", developmentOrigin));
+  return fmt::format("{}/capture", isDevelopment ? developmentOrigin : appOrigin);
 }
 
 }  // namespace pelora::shell
