@@ -43,6 +43,8 @@ Result<std::string> putIntoPlace(const fs::path& file, std::string name) {
   }
 }
 
+int running = 0;
+
 struct Download {
   std::string name = "the file", failure;
   std::optional<TemporaryFolder> workplace;
@@ -52,9 +54,12 @@ struct Download {
 
 }  // namespace
 
+bool isDownloading() { return running > 0; }
+
 void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::string> path)> done) {
   connect(context, "download-started", [done](WebKitWebContext*, WebKitDownload* started) {
     auto download = std::make_shared<Download>();
+    ++running;
     connect(started, "decide-destination", [download](WebKitDownload* started, char* name) {
       download->name = name;
       auto workplace = newWorkplace();
@@ -72,6 +77,7 @@ void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::str
       if (download->failure.empty()) download->failure = error->message;
     });
     connect(started, "finished", [download, done](WebKitDownload*) {
+      --running;
       auto& [name, failure, workplace] = *download;
       auto place = failure.empty() ? putIntoPlace(download->file(), name) : fail("{}: {}", name, failure);
       workplace.reset();

@@ -6,6 +6,7 @@
 
 #include "platform/gtk/appearance.h"
 #include "platform/gtk/dialogs.h"
+#include "platform/gtk/downloads.h"
 #include "platform/gtk/early_keys.h"
 #include "platform/gtk/objects.h"
 
@@ -105,6 +106,17 @@ void ask(GtkWindow* frame, WebKitScriptDialog* question) {
   ::gtk_widget_show(GTK_WIDGET(dialog));
 }
 
+void askToLoseDownload(GtkWindow* frame) {
+  auto* dialog = newMessage({.title = "A download isn't finished.",
+                             .text = "If you close Pelora now, you won't have the file.",
+                             .buttons = {"Stay", "Close"}},
+                            frame);
+  connect(dialog, "response", [frame](GtkDialog* dialog, int response) {
+    ::gtk_widget_destroy(response == 1 ? GTK_WIDGET(frame) : GTK_WIDGET(dialog));  // which takes the dialog along
+  });
+  ::gtk_widget_show(GTK_WIDGET(dialog));
+}
+
 void setIcon(const std::string& png) {
   g_autoptr(GdkPixbufLoader) loader = ::gdk_pixbuf_loader_new();
   bool read = ::gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(png.data()), png.size(), nullptr);
@@ -165,7 +177,10 @@ void Windows::bringForward(GtkWindow* frame) {
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
   closeAfterLastKey(window.frame, window.page);
-  connect(window.page, "close", [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
+  connect(window.page, "close", [this, frame = window.frame](WebKitWebView*) {
+    bool endsDownload = windows_.size() == 1 && isDownloading() && !loop_.leaving();
+    endsDownload ? askToLoseDownload(frame) : ::gtk_widget_destroy(GTK_WIDGET(frame));
+  });
 
   connect(window.page, "script-dialog", [this, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
