@@ -85,6 +85,7 @@ const tests = {
     const { renderMarkdown } = await import('/_nuxt/markdown.js');
     const start = performance.now();
     for (const mark of ['![', '[a](', '**a ', '_a ', '<b>', '> ', '1. ']) renderMarkdown(mark.repeat(10_000));
+    for (const begin of ['', '# ', '- ', 'a|b\n-']) renderMarkdown(`${begin}${' '.repeat(300_000)}b`);
     equal(performance.now() - start < 60_000, true);
   },
 

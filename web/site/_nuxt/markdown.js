@@ -16,7 +16,7 @@ const some = '{1,5000}?';
 const letter = String.raw`[\p{L}\p{N}]`;
 
 // All are tried where one of `signs` stands, and the first that fits wins.
-const signs = /[`![<*~_\\]|&#|https?:| {2,}\n/g;
+const signs = /[`![<*~_\\]|&#|https?:|(?<! ) {2,}\n/g;
 const spans = [
   [/(?<!`)(`+)(?!`)([^]*?[^`])\1(?!`)/, ([, , code]) => element('code', [code.replace(/^ (.*\S.*) $/s, '$1')])],
   [
@@ -84,7 +84,7 @@ function inline(text) {
 export const fence = /^\s*(`{3,})[^`]*$/;
 export const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
 export const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
-export const startsTable = (line, next = '') => line.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(next);
+export const startsTable = (line, next = '') => line.includes('|') && next.includes('-') && !/[^\s|:-]/.test(next);
 const startsBlock = (line) => /^\s*(?:#{1,6}\s|>)/.test(line) || [fence, rule, item].some((start) => start.test(line));
 const cells = (row) =>
   row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim().replaceAll('\\|', '|')));
@@ -96,10 +96,10 @@ function block(lines, depth) {
     return lines.splice(0, end < 0 ? lines.length : end);
   };
   const [line] = lines;
-  const heading = /^(#{1,6})\s+(.*?)(?:\s+#+)?\s*$/.exec(line);
+  const heading = /^(#{1,6})\s+(.*)$/.exec(line);
   if (heading) {
     lines.shift();
-    return element(`h${heading[1].length}`, inline(heading[2]));
+    return element(`h${heading[1].length}`, inline(heading[2].trimEnd().replace(/(?<!\s)\s+#+$/, '')));
   }
   const [, marks] = fence.exec(line) ?? [];
   if (marks) {
