@@ -67,6 +67,10 @@ const tests = {
         '![a *b*](https://a.org/c.png) ![](data:,d)',
         '<p><em><a href="https://a.org/c.png" target="_blank">a <em>b</em></a></em> <em>Image</em></p>',
       ],
+      [
+        '## [a](tel:+49) b ##',
+        '<h2><a href="tel:+49" target="_blank">a</a> b</h2>',
+      ],
       ['````\n```\n````\n> a  \n> b', '<pre><code>```</code></pre><blockquote><p>a<br>b</p></blockquote>'],
       [
         '| a | b |\n| --- | --- |\n| c\\|d | e<br>f |',

@@ -32,7 +32,7 @@ const spans = [
       const href = unescaped(enclosed ?? plain);
       if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
       if (href.startsWith('#')) return element('span', inline(text));  // to a place that Markdown doesn't name
-      return /^(?:https?|mailto):/.test(href) ? link(inline(text.replace(scheme, '')), href) : whole;
+      return /^(?:https?|mailto|tel):/.test(href) ? link(inline(text.replace(scheme, '')), href) : whole;
     },
   ],
   [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => bareLink(href)],

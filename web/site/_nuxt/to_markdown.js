@@ -13,7 +13,7 @@ const emphasis =
   String.raw`(?<text>(?!\k<mark>)(?:[^\x60]{0,99}\x60[^\x60]+\x60){0,9}?[^\x60]{0,999}?)` +
   String.raw`(?<![\s([{,/\\])\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
 // "[a]: b" and "f[0](x)" are no links, "&lt;" no other sign.
-const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|/))|&(?=#?\w+;)`;
+const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|tel:|/))|&(?=#?\w+;)`;
 // Of addresses it makes links only where the host has a dot. In others it looks for its marks, but not right behind
 // "://".
 const linked = String.raw`<https?://\S+|(?:https?://|\bwww\.)[a-z\d-]+(?:\.[a-z\d-]+)+(?![^\s/?#:])\S*`;
