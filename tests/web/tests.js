@@ -237,6 +237,16 @@ const tests = {
     equal(main.text.value, 'Harbour');
   },
 
+  async 'Who is writing is warned of the application, which has no drafts'() {
+    const main = await open('/new');
+    const seen = () => main.document.getElementById('notices').innerText;
+    main.tell('web-bundle://updated', { version: '2' });
+    await main.until(() => seen().includes('The full Pelora is ready.'));
+    equal(seen().includes('Save your drafts first'), false);
+    main.write('text', 'Harbour');
+    await main.until(() => seen().includes('Save your drafts first'));
+  },
+
   async 'Days are those of the calendar'() {
     const { dayOf } = await import('/_nuxt/words.js');
     const now = new Date(2025, 8, 20, 0, 30);

@@ -117,7 +117,7 @@ for (const state of ['updated', 'incompatible', 'unavailable']) {
   listen(`web-bundle://${state}`, ({ payload }) => tellOfApplication({ state, ...payload }));
 }
 addEventListener('visit', show, { capture: true }); // before the sheet takes the focus
-addEventListener('drafts', () => screen.hidden || show()); // another window has some
+addEventListener('drafts', () => (screen.hidden ? showNotices(...progress()) : show())); // also of another window
 listen('deep-link', takeLink);
 invoke('web_bundle_status').then(tellOfApplication);
 takeLink();
