@@ -470,6 +470,10 @@ const tests = {
   async 'All of a page is selected and copied, and nothing beside it'() {
     const main = await open('/documents/2');
     await main.until(() => main.document.title === 'Batteries');
+    main.change({ account: 'https://wiki.example/api/1/7' });
+    await main.until(() => main.document.querySelector('[href="/documents/2"]') && main.location.pathname === '/');
+    main.document.querySelector('[href="/documents/2"]').click();
+    await main.until(() => main.document.title === 'Batteries');
     main.page.focus();
     main.document.execCommand('selectAll');
     const copies = (text, markup) => {
@@ -484,6 +488,9 @@ const tests = {
     );
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
     copies('years', '<em>years</em>');
+    main.page.querySelector('em').innerHTML = '<a href="/documents/1">years</a>';
+    main.getSelection().selectAllChildren(main.page.querySelector('em'));
+    copies('years', '<em><a href="https://wiki.example/documents/1">years</a></em>');
     equal(main.press('c', { ctrlKey: true }), true);
     main.getSelection().collapseToStart();
     equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays

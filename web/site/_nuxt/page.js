@@ -1,5 +1,6 @@
 // The document that is being read.
 import { runTool } from './bridge.js';
+import { owner } from './drafts.js';
 import { element, renderMarkdown } from './markdown.js';
 import { arrive, documentID, isWriting, visit } from './places.js';
 import { originOf } from './spaces.js';
@@ -102,6 +103,8 @@ reading.addEventListener('copy', (event) => {
     copied.append(part);
   }
   for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
+  const [site] = /^https?:\/\/[^/]+/.exec(owner()) ?? ['']; // in a mail, "/documents/7" leads nowhere
+  for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site + link.pathname;
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', `${getSelection()}`);
   event.preventDefault();
