@@ -10,9 +10,9 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-// Pages save and send things as they close, and nothing reports when that is done. The user sees no window any more by
-// then, and doesn't wait.
-constexpr guint timeAfterPages = 300;  // ms
+// Pages save and send things as they close, perhaps over a slow network, and nothing reports when that is done. The
+// user sees no window any more by then, and doesn't wait.
+constexpr guint timeAfterPages = 2'000;  // ms
 
 // For pages that take longer to close: more than a window waits for the last keys.
 constexpr guint timeForPages = 12'000;
