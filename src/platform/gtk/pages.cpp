@@ -69,11 +69,13 @@ void shortenContextMenu(WebKitWebView* view) {
   connect(view, "context-menu", onMenu);
 }
 
-// A page whose process has died is loaded again, but not one that dies over and over.
+// A page whose process has died is loaded again. One that dies over and over waits, or it would keep the machine busy.
 void revive(WebKitWebView* view) {
+  constexpr guint pause = 10'000;  // ms
   auto onDeath = [last = Clock::time_point()](WebKitWebView* view, WebKitWebProcessTerminationReason) mutable {
     auto now = Clock::now();
-    if (now - std::exchange(last, now) > 10s) ::webkit_web_view_reload(view);
+    bool isFirst = now - std::exchange(last, now) > 1min;
+    callLater(view, isFirst ? 0 : pause, [view] { ::webkit_web_view_reload(view); });
   };
   connect(view, "web-process-terminated", onDeath);
 }
