@@ -255,6 +255,23 @@ TEST_F(BundleChecks, ApplyWhatTheUserAskedFor) {
   EXPECT_EQ(running.invoke("web_bundle_apply_update"), "error: no pending update");
 }
 
+TEST_F(BundleChecks, AskWhoMayBeWritingInTheApplication) {
+  auto& record = running.desktop.record;
+  auto check = [&](const std::string& version) {
+    publish(Release(version));
+    EXPECT_EQ(running.invoke("web_bundle_check_now", R"({"asked":false})"), "null");
+  };
+  check("1.0");
+  EXPECT_NE(record.await("reload main"), "") << "the built-in page loses nothing";
+  for (auto [version, button] : {std::pair("1.1", 0), {"1.2", 1}}) {
+    check(version);
+    EXPECT_NE(record.await("ask New pages are ready"), "");
+    EXPECT_THAT(record.take(), testing::Not(testing::Contains("reload main")));
+    running.desktop.dialogs.press(button);
+  }
+  EXPECT_NE(record.await("reload main"), "");
+}
+
 TEST_F(BundleChecks, TellWhyThereIsNothingNew) {
   Release release("2.0");
   release.manifest.requirements.minimumShellVersion = "9.0.0";

@@ -102,7 +102,9 @@ void WebBundles::checkNow(For wanted) {
   auto check = [this, wanted](const Context& context) {
     checkAndReport(context, "manual");
     if (wanted == For::updates && showsDrafts()) return;
-    if (applyWebBundleUpdate()) platform_.loop.post([this] { reloadMainWindow(); });
+    bool mayLoseText = wanted == For::updates && servedBundleRoot();  // the built-in page keeps what is written there
+    if (!applyWebBundleUpdate()) return;
+    if (!mayLoseText || userIsReady()) platform_.loop.post([this] { reloadMainWindow(); });
   };
   orLog("[web-bundle] manual update check failed", tasks_.start("web-bundle", check));
 }
@@ -113,6 +115,13 @@ void WebBundles::checkAndReport(const Context& context, std::string_view which) 
   const auto& reason = updated.error().text();
   logf("[web-bundle] {} update check failed: {}", which, reason);
   if (status().state == "checking") publish({.state = "unavailable"}, "unavailable", {{"reason", reason}});
+}
+
+// The release has taken its time, in which people write on.
+bool WebBundles::userIsReady() {
+  return platform_.dialogs.ask({.title = "New pages are ready",
+                                .text = "To show them, Pelora loads this window anew. Save what you are writing first.",
+                                .buttons = {"Later", "Reload"}}) == 1;
 }
 
 void WebBundles::reloadMainWindow() {

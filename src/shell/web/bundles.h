@@ -63,7 +63,8 @@ class WebBundles {
   void checkInBackground();
 
   // The same for a user who asks for it: then applies what there is, and reloads the main window. Not in
-  // the middle of writing, unless the application is what was asked for.
+  // the middle of writing, and not without another question where the application's own pages may lose
+  // something, unless the application is what was asked for.
   enum class For { updates, application };
   void checkNow(For wanted);
 
@@ -77,6 +78,7 @@ class WebBundles {
   std::optional<fs::path> selectActiveBundle() const;
   bool showsDrafts() { return !servedBundleRoot() && drafts_.exist(); }
   void checkAndReport(const Context& context, std::string_view which);  // "background" or "manual"
+  bool userIsReady();
   void reloadMainWindow();
 
   WebBundleStatus status() const;
