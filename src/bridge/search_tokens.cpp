@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "bridge/search_ranking.h"
 
 namespace pelora {
 
@@ -61,11 +62,13 @@ struct Part {
 
   static int give(void* part, int flags, const char* token, int size, int start, int end) {
     auto& own = *static_cast<Part*>(part);
-    std::string simple(token, std::size_t(size));
-    bool isASCII = std::all_of(simple.begin(), simple.end(), [](unsigned char c) { return c < 0x80; });
-    if (!isASCII) simple = simplified(simple);
-    if (simple.empty()) return SQLITE_OK;  // nothing but signs
-    return own.take(own.target, flags, simple.data(), int(simple.size()), own.start + start, own.start + end);
+    const std::string_view written(token, std::size_t(size));
+    auto take = [&](std::string_view simple) {
+      if (simple.empty()) return SQLITE_OK;  // nothing but signs
+      return own.take(own.target, flags, simple.data(), int(simple.size()), own.start + start, own.start + end);
+    };
+    bool isASCII = std::all_of(written.begin(), written.end(), [](unsigned char c) { return c < 0x80; });
+    return take(isASCII ? written : std::string_view(simplified(written)));
   }
 };
 
@@ -154,7 +157,8 @@ Result<> addSearchTokens(sqlite3* connection) {
   fts5_tokenizer own{create, remove, tokenize};
   if (api && api->xCreateTokenizer(api, "anyscript", api, &own, nullptr) == SQLITE_OK &&
       sqlite3_create_function(connection, "stem_behind_others", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, api, answerStem,
-                              nullptr, nullptr) == SQLITE_OK) {
+                              nullptr, nullptr) == SQLITE_OK &&
+      addSearchRanking(api)) {
     return {};
   }
   return fail("SQLite has no full-text search");

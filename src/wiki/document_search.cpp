@@ -38,12 +38,12 @@ std::vector<DocRow> fuse(std::vector<std::vector<DocRow>> rankings, std::string_
 }  // namespace
 
 Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::string& query, int limit,
-                                         std::int64_t spaceID, bool isPatient) {
+                                         std::int64_t spaceID, bool isPatient, std::string* note) {
   if (text::isBlank(query)) return std::vector<DocRow>();
   if (limit <= 0) limit = usualLimit;
   auto account = TRY(readerOf(bridge_));
   auto& database = bridge_.database();
-  auto byWords = TRY(searchTexts(database, context, account, query, std::max(limit, fusedHits), spaceID));
+  auto byWords = TRY(searchTexts(database, context, account, query, std::max(limit, fusedHits), spaceID, note));
   // People who type wait for each letter, and the meaning of half a word is a guess.
   bool isEnough = wantedBy(query).isTyped && byWords.size() >= enoughWhileTyping;
   const Likeness likeness{query, fusedHits, spaceID, isPatient && byWords.empty()};

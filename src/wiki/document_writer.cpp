@@ -166,7 +166,8 @@ Result<> DocumentWriter::finish(std::string tag) {
     // Anybody else's change meanwhile has a higher number.
     TRY(transaction.run({"INSERT OR REPLACE INTO document_lists VALUES (?, ?, ?, ?, ?)",
                          {service, tenantID, userID, tag, lastChange_ + ownChanges_}}));
-    return {};
+    // An index grows in parts, and a search looks for each word in all of them.
+    return transaction.run({"INSERT INTO documents_fts (documents_fts, rank) VALUES ('merge', 4000)"}).map([](auto) {});
   });
 }
 

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 #include "base/json.h"
@@ -20,11 +21,14 @@ constexpr std::size_t longestSnippet = 300;  // characters
 // as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
 constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
 constexpr std::int64_t mostPortions = 16;  // each costs something, too
-constexpr std::size_t mostKeywords = 4, mostPaired = 5, few = 5;
+constexpr std::size_t mostKeywords = 4, few = 5;
+constexpr int mostMissing = 5;                      // for which others are looked for
 constexpr std::int64_t samples = 4, sampled = 500;  // of documents, by which the frequency of words is estimated
 
 struct Word : WantedWord {
   std::int64_t hits = 0;  // about how many, where there are many documents
+  double weight = 0;      // how much it tells about a page that has it
+  bool isTyped = false;   // right now
 };
 using Words = std::vector<Word>;
 using Rows = std::vector<std::int64_t>;
@@ -39,6 +43,17 @@ std::string join(std::span<const Word> words, std::string_view separator, Form f
   return text::join(matches, separator);
 }
 
+int phrasesOf(std::string_view match) {
+  constexpr std::string_view separator = " OR ";
+  int phrases = 1;
+  for (auto at = match.find(separator); at != match.npos; at = match.find(separator, at + 1)) ++phrases;
+  return phrases;
+}
+
+std::int64_t lettersOf(const Word& word) {
+  return std::ranges::count_if(word.whole, [](char byte) { return byte != '"' && (byte & 0xC0) != 0x80; });
+}
+
 // Without text of its own a document is shown by its summary.
 std::string snippetOf(std::string_view excerpt, std::string_view summary) {
   return text::onOneLine(text::cutCharacters(text::isBlank(excerpt) ? summary : excerpt, longestSnippet));
@@ -46,6 +61,13 @@ std::string snippetOf(std::string_view excerpt, std::string_view summary) {
 
 DocRow hitOf(const Row& row) {
   return {row.number(0), row.text(1), snippetOf(row.view(2), row.view(3)), row.maybeNumber(4), row.text(5)};
+}
+
+// Without those that are in any question.
+Words withoutCommon(Words words) {
+  const double most = words.empty() ? 0 : std::ranges::max(words, {}, &Word::weight).weight;
+  std::erase_if(words, [&](const Word& word) { return word.weight < most / 10 && !word.isTyped; });
+  return words;
 }
 
 class TextSearch {
@@ -59,41 +81,18 @@ class TextSearch {
     TRY(findScope());
     TRY(tryUmlauts(wanted));
     if (query.find('"') == query.npos) TRY(takeApart(wanted.words));
-    auto all = TRY(byRarity(wanted.words)), keywords = all;
-    std::erase_if(keywords, [](const Word& word) { return word.isStopWord; });
-    if (keywords.empty()) keywords = all;
-
-    // Agents leave words unfinished too, but not those that are there.
-    auto last = std::find_if(keywords.begin(), keywords.end(), [](const Word& word) { return !word.longer.empty(); });
-    bool goesOn = last != keywords.end() && (wanted.isTyped || last->hits == 0);
-
-    if (TRY(isInTitles(all))) {
-      TRY(addTitles(wanted.title, all, Form::whole));
-      TRY(addTitles(all, Form::whole));
+    const auto words = TRY(thatAreThere(wanted));
+    if (!words.empty()) {
+      if (TRY(isInTitles(words))) TRY(add(titles, wanted.title, words, size()));
+      const auto keywords = withoutCommon(words);
+      TRY(isLarge_ ? addFromMany(keywords, wanted.isTyped) : addFromFew(keywords, words));
     }
-    if (keywords.size() < all.size()) TRY(addTitles(keywords, Form::whole));
-    if (wanted.isTyped) TRY(addTitles(keywords, Form::longer));
-    TRY(addTexts(keywords, Form::whole));
-    if (last != keywords.end()) TRY(addTitles(keywords, Form::longer));
-    if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(keywords, Form::longer));
-
-    if (hits_.empty() && TRY(areSpelledOtherwise(keywords))) {
-      TRY(addTitles(keywords, Form::whole));
-      TRY(addTexts(keywords, Form::whole));
-    }
-
-    // A page that happens to have all the words must not hide the one that is about them.
-    if (!wanted.isTyped && !hits_.empty() && keywords.size() > 1) {
-      bool isQuestion = keywords.size() < all.size();
-      if (!isQuestion) TRY(addTitlesWithTwo(keywords));
-      if (isQuestion || hits_.size() < few) TRY(addSome(titles, keywords, Form::whole));
-    }
-    if (hits_.empty()) TRY(addAny(keywords, Form::whole));
-    if (hits_.empty() && goesOn) TRY(addAny(keywords, Form::longer));
-    if (hits_.empty()) TRY(addTitlesAround(keywords));
     putWrittenFirst(query);
     return std::move(hits_);
   }
+
+  // Tells of words that were taken for others.
+  std::string note() const { return text::join(corrections_, " "); }
 
  private:
   Result<> read(const Query& query, const RowHandler& row) { return database_.read(context_, query, row); }
@@ -106,7 +105,6 @@ class TextSearch {
     std::optional<std::int64_t> last;
     TRY(read({"SELECT max(row_id) FROM documents"}, into(last, numberOf(0))));
     last_ = last.value_or(0);
-    isLarge_ = last_ > mostRanked;
     Rows rows;
     TRY(read({visible(), {account_.service, account_.tenantID, account_.userID, spaceID_}}, [&](const Row& row) {
       rows.push_back(row.number(0));
@@ -114,11 +112,13 @@ class TextSearch {
     }));
     bool areFew = std::int64_t(rows.size()) <= mostRanked;
     open_.assign(std::size_t(last_) + 1, !areFew);
+    isLarge_ = !areFew;
     if (!areFew) return {};
     auto [first, end] = std::minmax_element(rows.begin(), rows.end());
     first_ = rows.empty() ? 1 : *first;
     last_ = rows.empty() ? 0 : std::min(*end, last_);
     for (auto row : rows) setOpen(row, true);
+    isLarge_ = size() > mostRanked;
     return {};
   }
 
@@ -173,40 +173,94 @@ class TextSearch {
     return found;
   }
 
-  // Counted among some documents of each age: last year's words aren't those of this year.
-  Result<Words> byRarity(const std::vector<WantedWord>& wanted) {
+  // The words that some text has, in their order, or what is meant by them. Nothing else can be asked for.
+  Result<Words> thatAreThere(const WantedWords& wanted) {
     Words words;
-    for (const auto& word : wanted) {
-      std::int64_t hits = 0;
-      for (std::int64_t i = 0; i < samples && isLarge_; ++i) {
-        auto first = first_ + size() * i / samples;
-        const Query query = {"SELECT count(*) FROM documents_fts WHERE documents_fts MATCH ? AND rowid BETWEEN ? AND ?",
-                             {word.whole, first, first + std::min(sampled, size() / samples) - 1}};
-        TRY(read(query, [&](const Row& row) {
-          hits += row.number(0);
-          return false;
-        }));
-      }
-      words.push_back({word, hits * std::max<std::int64_t>(size() / (samples * sampled), 1)});
+    int missing = 0;
+    for (const auto& one : wanted.words) {
+      Word word{one};
+      const bool isTyped = word.isTyped = wanted.isTyped && &one == &wanted.words.back();
+      bool isWritten = isTyped && !isLarge_ && TRY(isMeant(word, word.longer));
+      if (!isWritten) TRY(weigh(word));
+      isWritten = isWritten || word.hits > 0 || (isLarge_ && (isTyped || TRY(isThere(word))));
+      if (!isWritten && (++missing > mostMissing || !TRY(isMeantOtherwise(word)))) continue;
+      words.push_back(std::move(word));
     }
-    std::ranges::stable_sort(words, {}, &Word::hits);
+    auto isSmall = [](const WantedWord& word) { return word.isStopWord; };
+    if (std::ranges::all_of(words, isSmall) && !std::ranges::all_of(wanted.words, isSmall)) words.clear();
+    if (!words.empty() || !isLarge_) return words;
+    for (const auto& one : wanted.words) {
+      Word word{one};
+      if (words.empty() && TRY(isMeant(word, TRY(longerInTitles(word))))) words.push_back(std::move(word));
+    }
     return words;
   }
 
-  // Then looks for the other spellings.
-  Result<bool> areSpelledOtherwise(Words& words) {
-    bool areAny = false;
-    for (auto& word : words) {
-      auto others = word.hits > 0 ? "" : otherSpellings(word);
-      if (others.empty() || !TRY(find(texts, word.whole, first_, last_)).empty()) continue;
-      word.hits = std::ssize(TRY(find(texts, others, first_, last_)));
-      if (word.hits == 0) continue;
-      word.whole = std::move(others);
-      word.terms = 2;
-      areAny = true;
+  // Small words are in every question. They are in many texts, here and there, while a page repeats what it is about.
+  Result<> weigh(Word& word) {
+    constexpr double longEnough = 4;  // letters
+    std::int64_t looked = 0, repeats = 0;
+    word.hits = 0;
+    // Of each age: last year's words aren't those of this year.
+    for (std::int64_t i = 0, parts = isLarge_ ? samples : 1; i < parts; ++i) {
+      const auto first = first_ + size() * i / parts, count = isLarge_ ? std::min(sampled, size() / parts) : size();
+      constexpr auto some = R"(SELECT rowid, repeats(documents_fts) FROM documents_fts
+                               WHERE documents_fts MATCH ? AND rowid BETWEEN ? AND ?)";
+      TRY(read({some, {word.whole, first, first + count - 1}}, [&](const Row& row) {
+        const bool isCounted = isLarge_ || isOpen(row.number(0));
+        word.hits += isCounted;
+        repeats += isCounted ? row.number(1) : 0;
+        return true;
+      }));
+      looked += count;
     }
-    std::ranges::stable_sort(words, {}, &Word::hits);
-    return areAny;
+    const double hits = double(word.hits) + 0.5;
+    word.weight = std::log(1 + (double(looked) + 1 - hits) / hits) * std::sqrt(std::max(1.0, double(repeats) / hits));
+    if (word.terms == 1) word.weight *= std::pow(std::min(1.0, double(lettersOf(word)) / longEnough), 2);
+    if (word.isStopWord) word.weight /= 10;
+    word.hits *= std::max<std::int64_t>(size() / std::max<std::int64_t>(looked, 1), 1);
+    return {};
+  }
+
+  // For a word that no text has. Takes the first of these that one has.
+  Result<bool> isMeantOtherwise(Word& word) {
+    if (TRY(isMeant(word, word.longer)) || TRY(isMeant(word, otherSpellings(word)))) return true;
+    if (!isLarge_ && TRY(isMeant(word, TRY(longerInTitles(word))))) return true;
+    if (word.isTyped || word.isName) return false;
+    auto written = word.whole;
+    if (!TRY(isMeant(word, TRY(withoutSlip(word))))) return isMeant(word, otherEndings(word));
+    word.weight /= 2;  // it's a guess
+    corrections_.push_back(fmt::format("No page has {}, so {} was searched for.", written, word.whole));
+    return true;
+  }
+
+  Result<bool> isMeant(Word& word, std::string other) {
+    if (other.empty()) return false;
+    Word meant = word;
+    meant.whole = std::move(other);
+    meant.longer.clear();
+    meant.terms = 2;
+    TRY(weigh(meant));
+    if (meant.hits == 0 && !TRY(isThere(meant))) return false;
+    word = std::move(meant);
+    return true;
+  }
+
+  // The commonest word that is one slip of the keys away.
+  Result<std::string> withoutSlip(const Word& word) {
+    constexpr int enough = 200;
+    const auto others = oneSlipFrom(word);
+    if (others.empty()) return "";
+    std::vector<int> hits(others.size());
+    const Query query = {R"(SELECT rowid, first_match(documents_fts) FROM documents_fts
+                            WHERE documents_fts MATCH ? AND rowid BETWEEN ? AND ? LIMIT ?)",
+                         {text::join(others, " OR "), first_, last_, enough}};
+    TRY(read(query, [&](const Row& row) {
+      hits[std::size_t(row.number(1))] += isOpen(row.number(0));
+      return true;
+    }));
+    const auto most = std::ranges::max_element(hits);
+    return *most == 0 ? "" : others[std::size_t(most - hits.begin())];
   }
 
   // Cheaper than to ask for a whole title.
@@ -214,43 +268,44 @@ class TextSearch {
     return !TRY(find(titles, join(words, " AND ", Form::whole), first_, last_)).empty();
   }
 
-  Result<> addTitles(const std::string& match, std::span<const Word> words, Form form) {
-    return add(titles, match, rankingBy(words, form), size());
+  // Pages about what is wanted, then those that speak of it.
+  Result<> addFromFew(const Words& keywords, const Words& words) {
+    TRY(addTitles(keywords, Form::whole));
+    TRY(add(texts, join(keywords, " OR ", Form::whole), words, size()));
+    return addTitles(keywords, Form::longer);
+  }
+
+  // Where not all documents can be compared: those that have all the words first, and the rarest ones alone only where
+  // there are none.
+  Result<> addFromMany(Words words, bool isTyped) {
+    std::ranges::stable_sort(words, {}, &Word::hits);
+    TRY(addTitles(words, Form::whole));
+    if (isTyped) TRY(addTitles(words, Form::longer));
+    TRY(addTexts(words, Form::whole));
+    if (!isTyped) TRY(addTitles(words, Form::longer));
+    if (isTyped) TRY(addTexts(words, Form::longer));
+    if (!isTyped && words.size() > 1 && hits_.size() < few) TRY(addSome(titles, words));
+    std::span<const Word> left = words;
+    while (hits_.empty() && !left.empty()) left = left.subspan(TRY(addSome(texts, left)));
+    return {};
   }
 
   Result<> addTitles(std::span<const Word> words, Form form) {
-    return addTitles(join(words, " AND ", form), words, form);
+    return add(titles, join(words, " AND ", form), comparedBy(words, form), size());
   }
 
-  // Of the rarest ones.
-  Result<> addTitlesWithTwo(std::span<const Word> words) {
-    words = words.first(std::min(words.size(), mostPaired));
-    std::vector<std::string> pairs;
-    for (; words.size() > 1; words = words.subspan(1)) {
-      pairs.push_back(fmt::format("({} AND ({}))", words[0].whole, join(words.subspan(1), " OR ", Form::whole)));
-    }
-    return addTitlesWithAny(pairs);
-  }
-
-  // Titles with words that have one of these within them: "Urlaubsantrag" for "Antrag". Reads the words of all titles,
-  // which takes 20 ms for a hundred thousand: so much people may wait where they would find nothing.
-  Result<> addTitlesAround(std::span<const Word> words) {
+  // Words of titles that have this one within them: "Urlaubsantrag" for "Antrag". Reads the words of all titles, which
+  // takes 20 ms for a hundred thousand.
+  Result<std::string> longerInTitles(const Word& word) {
     constexpr std::size_t shortest = 4;
     static const RE2 number(R"(.*\d.*)");  // "log1" isn't within "log10"
+    auto written = word.whole.substr(1, word.whole.size() - 2);
+    if (written.size() < shortest || word.terms > 1 || word.isName || RE2::FullMatch(written, number)) return "";
     std::vector<std::string> longer;
-    for (const auto& word : words) {
-      auto written = word.whole.substr(1, word.whole.size() - 2);
-      if (written.size() < shortest || word.terms > 1 || RE2::FullMatch(written, number)) continue;
-      constexpr std::string_view search = R"(SELECT '"' || term || '"*' FROM title_words
-                                               WHERE term LIKE '%' || stem_behind_others(?) || '%' LIMIT 50)";
-      TRY(read({search, {std::move(written)}}, into(longer, textOf(0))));
-    }
-    return longer.empty() ? Result<>() : addTitlesWithAny(longer);
-  }
-
-  Result<> addTitlesWithAny(const std::vector<std::string>& matches) {
-    auto match = text::join(matches, " OR ");
-    return add(titles, match, isLarge_ ? "" : match, size());
+    constexpr std::string_view search = R"(SELECT '"' || term || '"*' FROM title_words
+                                             WHERE term LIKE '%' || stem_behind_others(?) || '%' LIMIT 50)";
+    TRY(read({search, {std::move(written)}}, into(longer, textOf(0))));
+    return longer.empty() ? "" : '(' + text::join(longer, " OR ") + ')';
   }
 
   // The index knows no signs: "C++" and "C#" are the same for it.
@@ -267,47 +322,40 @@ class TextSearch {
     std::int64_t terms = 0;
     for (const auto& word : words) terms += word.terms;
     bool hasPhrase = terms > std::ssize(words);  // the index has to look where each of its terms stands
-    bool areCommon = isLarge_ && form == Form::whole && (hasPhrase || words[0].hits > size() / 10);
+    bool areCommon = form == Form::whole && (hasPhrase || words[0].hits > size() / 10);
     auto portion = areCommon ? std::max(mostCrossed / (hasPhrase ? 3 * terms : terms), size() / mostPortions) : size();
-    return add(texts, join(words, " AND ", form), rankingBy(words, form), portion);
-  }
-
-  Result<> addAny(std::span<const Word> words, Form form) {
-    while (hits_.empty() && !words.empty()) words = words.subspan(TRY(addSome(texts, words, form)));
-    return {};
+    return add(texts, join(words, " AND ", form), comparedBy(words, form), portion);
   }
 
   // What has any of the rarest ones, as many as have few hits together. Gives how many these are.
-  Result<std::size_t> addSome(std::string_view index, std::span<const Word> words, Form form) {
+  Result<std::size_t> addSome(std::string_view index, std::span<const Word> words) {
     std::size_t count = 0;
     // The hits are estimates, and where there are more than can be compared, the last changed ones win.
     for (auto left = mostRanked / 2; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
       left -= words[count].hits;
     }
-    auto match = join(words.first(count), " OR ", form);
-    bool canRank = !isLarge_ || (form == Form::whole && words[0].hits <= mostCounted && words[0].terms == 1);
-    TRY(add(index, match, canRank ? match : "", size()));
+    words = words.first(count);
+    TRY(add(index, join(words, " OR ", Form::whole), comparedBy(words, Form::whole), size()));
     return count;
   }
 
-  // By which words documents are compared that have all of these. None where that takes too long: the index would
-  // have to count them all, and to put the lists of all longer words, or of a phrase's, together once more.
-  std::string rankingBy(std::span<const Word> words, Form form) const {
-    if (!isLarge_) return join(words, " AND ", form);
-    Words keywords;
+  // By which words documents are compared that have some of these. None where that takes too long: the index would have
+  // to put the lists of all longer words, or of a phrase's, together once more.
+  Words comparedBy(std::span<const Word> words, Form form) const {
+    Words compared;
     std::int64_t counted = 0;
     for (const auto& word : words) {
       bool isList = (form == Form::longer && !word.longer.empty()) || word.terms > 1;
-      if (isList || keywords.size() == mostKeywords || (counted += word.hits) > mostCounted) continue;
-      keywords.push_back(word);
+      if (isList || compared.size() == mostKeywords || (counted += word.hits) > mostCounted) continue;
+      compared.push_back(word);
     }
-    return join(keywords, " AND ", Form::whole);
+    return compared;
   }
 
-  Result<> add(std::string_view index, const std::string& match, const std::string& ranking, std::int64_t portion) {
+  Result<> add(std::string_view index, const std::string& match, const Words& compared, std::int64_t portion) {
     for (auto last = last_; last >= first_ && !isFull(); last -= portion) {
       auto rows = TRY(find(index, match, std::max(first_, last - portion + 1), last));
-      if (!rows.empty()) TRY(addHits(rows, ranking));
+      if (!rows.empty()) TRY(addHits(rows, compared));
     }
     return {};
   }
@@ -323,21 +371,24 @@ class TextSearch {
   }
 
   // The best ones first, or the last changed where there are too many or nothing to rank them by.
-  Result<> addHits(const Rows& rows, const std::string& ranking) {
-    bool canRank = !ranking.empty() && std::int64_t(rows.size()) <= mostRanked;
-    auto chosen = TRY(canRank ? bestOf(rows, ranking) : newestOf(rows));
+  Result<> addHits(const Rows& rows, const Words& compared) {
+    bool canRank = !compared.empty() && std::int64_t(rows.size()) <= mostRanked;
+    auto chosen = TRY(canRank ? bestOf(rows, compared) : newestOf(rows));
     for (auto row : chosen) setOpen(row, false);
     auto hits = TRY(readHits(database_, context_, chosen));
     bool allAreThere = hits.size() == chosen.size();  // still
-    if (canRank && allAreThere) TRY(showPlaces(hits, chosen, ranking));
+    if (canRank && allAreThere) TRY(showPlaces(hits, chosen, join(withoutCommon(compared), " OR ", Form::whole)));
     std::move(hits.begin(), hits.end(), std::back_inserter(hits_));
     return {};
   }
 
-  Result<Rows> bestOf(const Rows& rows, const std::string& ranking) {
-    static const std::string best = "SELECT rowid " + amongRows + " ORDER BY bm25(documents_fts, 10.0, 1.0)";
+  Result<Rows> bestOf(const Rows& rows, const Words& compared) {
+    std::string weights;
+    for (const auto& word : compared) weights += fmt::format(", {}, {:.2f}", phrasesOf(word.whole), word.weight);
+    const auto best = fmt::format("SELECT rowid {} ORDER BY fit(documents_fts{}) DESC", amongRows, weights);
+    const auto match = join(compared, " OR ", Form::whole);
     Rows ranked;
-    TRY(read({best, {ranking, rows.front(), rows.back(), json::encode(rows)}}, into(ranked, numberOf(0))));
+    TRY(read({best, {match, rows.front(), rows.back(), json::encode(rows)}}, into(ranked, numberOf(0))));
     return takeVisible(inOrder, {json::encode(ranked)});
   }
 
@@ -403,13 +454,17 @@ class TextSearch {
   bool isLarge_ = false;               // the index
   std::vector<bool> open_;             // by row: may still become a hit
   std::vector<DocRow> hits_;
+  std::vector<std::string> corrections_;
 };
 
 }  // namespace
 
 Result<std::vector<DocRow>> searchTexts(Database& database, const Context& context, const Account& account,
-                                        std::string_view query, int limit, std::int64_t spaceID) {
-  return TextSearch(database, context, account, limit, spaceID).find(query);
+                                        std::string_view query, int limit, std::int64_t spaceID, std::string* note) {
+  TextSearch search(database, context, account, limit, spaceID);
+  auto hits = search.find(query);
+  if (note) *note = search.note();
+  return hits;
 }
 
 Result<std::vector<DocRow>> readHits(Database& database, const Context& context,

@@ -72,11 +72,12 @@ Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   if (text::isBlank(arguments.query)) return fail("query is required");
   auto missing = TRY(wiki.whatIsMissing(context));
   auto limit = limitOf(arguments.limit);
-  auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID, true));
+  std::string note;
+  auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID, true, &note));
   bool isDoubtful = found.empty() || !TRY(wiki.isSearchable(context));  // it may have met damage
   if (missing.empty() && isDoubtful) missing = TRY(wiki.whatIsMissing(context));
   if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
-  return foundResult(wiki, std::move(found), missing, limit);
+  return foundResult(wiki, std::move(found), text::trimmed(note + ' ' + missing), limit);
 }
 
 struct Recent {

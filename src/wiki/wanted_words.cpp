@@ -33,7 +33,7 @@ std::vector<std::string> wordsAndPhrases(std::string_view query) {
   auto add = [&](std::string_view part) {
     part = text::cutCharacters(part, longestWord);
     part = part.substr(0, part.find_last_not_of(".,:;!?") + 1);
-    if (parts.size() < mostWords && RE2::PartialMatch(part, hasWord)) parts.push_back(text::lower(part));
+    if (parts.size() < mostWords && RE2::PartialMatch(part, hasWord)) parts.emplace_back(part);
   };
   bool isPhrase = false;
   for (auto part : text::split(query, "\"")) {
@@ -112,17 +112,48 @@ std::string otherSpellings(const WantedWord& word) {
   if (RE2::FullMatch(word.whole, hyphenated)) return text::replaceAll(word.whole, "-", "");
   if (!RE2::FullMatch(word.whole, letters, &written)) return {};
   std::vector<std::string> spellings;
-  // Of endings, the index knows only English ones.
-  const auto shortestStem = text::cutCharacters(written, 5).size();
-  if (written.size() > shortestStem) {
-    auto stem = text::cutBytes(written, std::max(shortestStem, written.size() * 3 / 4));
-    spellings.push_back(fmt::format("\"{}\"*", stem));
-  }
   std::string_view rest = written;
   while (text::takeCharacter(rest), !rest.empty()) {
     spellings.push_back(fmt::format("\"{} {}\"", written.substr(0, written.size() - rest.size()), rest));
   }
   return '(' + text::join(spellings, " OR ") + ')';
+}
+
+std::string otherEndings(const WantedWord& word) {
+  static const RE2 letters(R"re("(\pL{6,})")re");
+  std::string written;
+  if (word.terms > 1 || !RE2::FullMatch(word.whole, letters, &written)) return {};
+  return fmt::format("\"{}\"*",
+                     text::cutBytes(written, std::max(text::cutCharacters(written, 5).size(), written.size() * 3 / 4)));
+}
+
+std::vector<std::string> oneSlipFrom(const WantedWord& word) {
+  static const RE2 letters(R"re("(\pL+)")re");
+  static constexpr std::pair<char32_t, char32_t> alphabets[] = {
+      {U'a', U'z'}, {U'α', U'ω'}, {U'а', U'я'}, {U'א', U'ת'}, {U'ا', U'ي'}};
+  std::string written;
+  if (word.terms > 1 || !RE2::FullMatch(word.whole, letters, &written)) return {};
+  std::u32string typed;
+  for (std::string_view rest = written; !rest.empty();) typed += text::takeCharacter(rest);
+  if (typed.size() < 4 || typed.size() > 30) return {};
+  auto alphabet = std::ranges::find_if(alphabets, [&](auto& each) { return std::ranges::min(typed) <= each.second; });
+  if (alphabet == std::end(alphabets)) return {};
+  std::vector<std::string> others;
+  auto add = [&](std::u32string_view other) {
+    auto& text = others.emplace_back("\"");
+    for (auto letter : other) text::append(text, letter);
+    text += '"';
+  };
+  for (std::size_t at = 0; at <= typed.size(); ++at) {
+    const auto before = typed.substr(0, at), after = typed.substr(at);
+    if (after.size() > 1) add(before + after[1] + after[0] + after.substr(2));
+    if (!after.empty()) add(before + after.substr(1));
+    for (auto letter = alphabet->first; letter <= alphabet->second; ++letter) {
+      add(before + letter + after);
+      if (!after.empty()) add(before + letter + after.substr(1));
+    }
+  }
+  return others;
 }
 
 WantedWords wantedBy(std::string_view query) {
@@ -131,20 +162,27 @@ WantedWords wantedBy(std::string_view query) {
   query = text;
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
-  auto parts = wordsAndPhrases(query);
+  static const RE2 name(R"(.+\p{Lu}.*)");
+  const auto written = wordsAndPhrases(query);
+  std::vector<std::string> parts;
+  for (const auto& part : written) parts.push_back(text::lower(part));
   auto isGerman = [](auto& part) { return text::isOneOf(part, germanStopWords); };
   bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;
-  for (auto part = parts.begin(); part != parts.end(); ++part) {
-    bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    bool comesAgain = std::find(parts.begin() + std::ptrdiff_t(i) + 1, parts.end(), parts[i]) != parts.end();
     if (comesAgain) continue;
-    bool isName = !isInGerman && (*part == "mit" || *part == "hat");  // "MIT license", "red hat"
-    bool isStopWord = text::isOneOf(*part, stopWords) || (isGerman(*part) && !isName);
-    wanted.words.push_back({.whole = '"' + *part + '"', .isStopWord = isStopWord, .terms = termsOf(*part)});
+    bool isAbbreviation = !isInGerman && (parts[i] == "mit" || parts[i] == "hat");  // "MIT license", "red hat"
+    bool isStopWord = text::isOneOf(parts[i], stopWords) || (isGerman(parts[i]) && !isAbbreviation);
+    wanted.words.push_back({.whole = '"' + parts[i] + '"',
+                            .isStopWord = isStopWord,
+                            .terms = termsOf(parts[i]),
+                            .isName = RE2::FullMatch(written[i], name)});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.
   static const RE2 mayGoOn(R"([\pL\pN]{3}$)");
-  bool goesOn = !parts.empty() && (wanted.isTyped || RE2::PartialMatch(query, mayGoOn));
+  bool goesOn = !parts.empty() &&
+                (wanted.isTyped || (RE2::PartialMatch(query, mayGoOn) && !RE2::FullMatch(written.back(), name)));
   if (goesOn) wanted.words.back().longer = '(' + formsOf(parts.back()) + ')';
   if (wanted.isTyped && !parts.empty()) wanted.words.back().isStopWord = false;  // "is" may become "issue"
   return wanted;

@@ -12,6 +12,7 @@ struct WantedWord {
   std::string longer;       // any word that begins like this one; empty where it can't go on
   bool isStopWord = false;  // one that questions are full of: "who", "is", "the"
   int terms = 1;            // that the index has to put together, about
+  bool isName = false;      // "ABCD" or "fooBar"; another one is somebody else's
 };
 
 struct WantedWords {
@@ -33,6 +34,13 @@ std::string withBlanks(std::string_view text);
 // As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and the other way round,
 // "v2.4.1" for "2.4.1". Empty where there is no other way.
 std::string otherSpellings(const WantedWord& word);
+
+// Words that begin as this one does without its ending. Empty where it has none.
+std::string otherEndings(const WantedWord& word);
+
+// All that may be meant by a word with one slip of the keys: a letter too many, too few or another, or two that have
+// changed places. None for numbers and names.
+std::vector<std::string> oneSlipFrom(const WantedWord& word);
 
 // Quotes keep a phrase together, and a "*" at the end tells that the last word is being typed. Everything else is just
 // text.

@@ -25,12 +25,11 @@ class Wiki {
 
   Room room();
 
-  // The documents that fit `query` best, of one space or of all (0): those with all its words, else those
-  // with any. Quotes keep a phrase together, and a "*" at the end tells that the last word may go on. Where a
+  // The documents that fit `query` best, of one space or of all (0). Quotes keep a phrase together, and a "*" at the end tells that the last word may go on. Where a
   // model server is warm, documents of a similar meaning are found too; who `isPatient` waits for it rather than get
-  // nothing. The snippet shows the place that matched.
+  // nothing. The snippet shows the place that matched. `note` tells which mistyped words were taken for others.
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
-                                     std::int64_t spaceID = 0, bool isPatient = false);
+                                     std::int64_t spaceID = 0, bool isPatient = false, std::string* note = nullptr);
 
   // These write to the cloud first; the offline copy then takes the same values, so that it is right before the next
   // synchronisation. A text changes from what the cloud has at that moment. See editedText() for what is refused.

@@ -34,10 +34,10 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"\"second tuesday\"", {1}},
       {"\"tuesday second\"", {}},  // a phrase stays whole
       {"relea*", {1, 2}},          // the last word may go on
-      {"releasing mor*", {2}},
+      {"releasing mor*", {2, 1}},
       {"\"every second tues*", {1}},
       {"release NOT plan", {1, 2}},  // the index's own syntax is text like any other
-      {"release — plan", {1}},
+      {"release — plan", {1, 2}},
       {"ship the release by friday", {1, 2}},  // nothing has all of them
       {"wie läuft die Übergabe?", {3}},
       {"C++", {4}},
@@ -108,6 +108,37 @@ TEST_F(WikiTest, KeywordsFindThePageThatIsAboutThem) {
   sync({page(1, "C++ style"), page(2, "C# notes")});
   EXPECT_EQ(idsOf(*wiki.search(context, "C++", 0)), (Ids{1, 2}));
   EXPECT_EQ(idsOf(*wiki.search(context, "c#*", 0)), (Ids{2, 1}));
+}
+
+TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
+  sync({page(1, "Variance", "How far values are apart."), page(2, "Étalonnage", "Comment régler la balance."),
+        page(3, "Отпуск", "Заявление"), page(4, "Order KXRT", "Number 4711, made by Meier.")});
+  const std::tuple<const char*, Ids, const char*> cases[] = {
+      {"vairance", {1}, R"(No page has "vairance", so "variance" was searched for.)"},
+      {"vriance", {1}, R"(No page has "vriance", so "variance" was searched for.)"},
+      {"etalonage", {2}, R"(No page has "etalonage", so "etalonnage" was searched for.)"},
+      {"отпусск", {3}, R"(No page has "отпусск", so "отпуск" was searched for.)"},
+      {"variance", {1}, ""},
+      {"KXRS", {}, ""},  // somebody else's
+      {"4712", {}, ""},
+  };
+  for (const auto& [query, ids, told] : cases) {
+    std::string note;
+    EXPECT_EQ(idsOf(*wiki.search(context, query, 0, 0, false, &note)), ids) << query;
+    EXPECT_EQ(note, told);
+  }
+}
+
+// What no page has, and what every question has, mustn't decide.
+TEST_F(WikiTest, QuestionsInAnyLanguageFindThePageThatAnswersThem) {
+  sync({page(1, "Congés", "Pour demander un congé, remplir le formulaire. Comment le remplir ? Voir le guide."),
+        page(2, "Commentaires", "Les commentaires sont dans le wiki, et le guide aussi."),
+        page(3, "Urlop", "Wniosek o urlop składa się w portalu."), page(4, "Portal", "Jak działa portal i wniosek."),
+        page(5, "Vacaciones", "La solicitud se hace en el portal.")});
+  const std::pair<const char*, std::int64_t> cases[] = {{"comment puis-je demander un congé ?", 1},
+                                                        {"jak mogę złożyć wniosek o urlop?", 3},
+                                                        {"¿cómo se hace la solicitud de vacaciones?", 5}};
+  for (const auto& [question, id] : cases) EXPECT_EQ(idsOf(*wiki.search(context, question, 0)).front(), id) << question;
 }
 
 TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
@@ -200,7 +231,7 @@ TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
     }
   }
   // "ownership" is in no text, "owner" in all of them, and "kostet" nowhere.
-  EXPECT_EQ(idsOf(*wiki.search(context, "kostet ownership P78", 5)), Ids{78});
+  EXPECT_EQ(idsOf(*wiki.search(context, "kostet ownership P78", 5)).front(), 78);
 
   // A small workspace on the same computer is searched as if it were alone.
   Account other{.service = service, .tenantID = 4, .userID = 7};
