@@ -69,6 +69,12 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
     for (int i = 1; i <= 20; ++i) queries.push_back(wordsFrom(documents / 20 * i, words));
     measure(fmt::format("{} word{}", words, words > 1 ? "s" : ""), queries);
   }
+  std::vector<std::string> mistyped;
+  for (int i = 1; i <= 20; ++i) {
+    mistyped.push_back(wordsFrom(documents / 20 * i, 2));
+    std::swap(mistyped.back()[1], mistyped.back()[2]);
+  }
+  measure("two words, one mistyped", mistyped);
   // The index has to look where each of its words stands.
   measure("a phrase", {"\"fifi den\"", "\"den lor\"", "\"den go fi\""}, true);
   measure("the commonest words", {"den", "go", "fi", "den go", "den go fi lor ke mi hal zo per ro"});
