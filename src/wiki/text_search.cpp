@@ -70,6 +70,18 @@ Words withoutCommon(Words words) {
   return words;
 }
 
+// Of a whole mail, the words that tell most.
+Words strongest(Words words) {
+  constexpr std::size_t enough = 20;
+  if (words.size() <= enough) return words;
+  std::vector<double> weights;
+  for (const auto& word : words) weights.push_back(word.weight);
+  std::ranges::nth_element(weights, weights.begin() + enough, std::greater());
+  std::erase_if(words, [least = weights[enough]](const Word& word) { return word.weight < least; });
+  words.resize(std::min(words.size(), enough));
+  return words;
+}
+
 class TextSearch {
  public:
   TextSearch(Database& database, const Context& context, const Account& account, int limit, std::int64_t spaceID)
@@ -188,7 +200,7 @@ class TextSearch {
     }
     auto isSmall = [](const WantedWord& word) { return word.isStopWord; };
     if (std::ranges::all_of(words, isSmall) && !std::ranges::all_of(wanted.words, isSmall)) words.clear();
-    if (!words.empty() || !isLarge_) return words;
+    if (!words.empty() || !isLarge_) return strongest(std::move(words));
     for (const auto& one : wanted.words) {
       Word word{one};
       if (words.empty() && TRY(isMeant(word, TRY(longerInTitles(word))))) words.push_back(std::move(word));

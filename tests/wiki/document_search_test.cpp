@@ -141,6 +141,13 @@ TEST_F(WikiTest, QuestionsInAnyLanguageFindThePageThatAnswersThem) {
   for (const auto& [question, id] : cases) EXPECT_EQ(idsOf(*wiki.search(context, question, 0)).front(), id) << question;
 }
 
+TEST_F(WikiTest, AWholeMailFindsThePageThatItIsAbout) {
+  std::string mail;
+  for (int i = 0; i < 150; ++i) mail += fmt::format("word{} ", i);
+  sync({page(1, "Minutes", "word1 word2"), page(2, "Answered", mail), page(3, "Plan")});
+  EXPECT_EQ(idsOf(*wiki.search(context, mail, 0)).front(), 2);
+}
+
 TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
   auto hidden = page(2, "Release");
   hidden.archived = true;
