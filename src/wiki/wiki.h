@@ -25,9 +25,10 @@ class Wiki {
 
   Room room();
 
-  // The documents that fit `query` best, of one space or of all (0). Quotes keep a phrase together, and a "*" at the end tells that the last word may go on. Where a
-  // model server is warm, documents of a similar meaning are found too; who `isPatient` waits for it rather than get
-  // nothing. The snippet shows the place that matched. `note` tells which mistyped words were taken for others.
+  // The documents that fit `query` best, of one space or of all (0). Quotes keep a phrase together, and a "*" at the
+  // end tells that the last word may go on. Where a model server is warm, documents of a similar meaning are found,
+  // too; who `isPatient` waits for it rather than get nothing. The snippet shows the place that matched. `note` tells
+  // which mistyped words were taken for others.
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
                                      std::int64_t spaceID = 0, bool isPatient = false, std::string* note = nullptr);
 
