@@ -1,5 +1,6 @@
 #include "http/download.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -17,6 +18,8 @@ constexpr ErrorKind restartFresh{"restart download fresh"};
 // What networks and services answer in a file's place is shorter: a page to sign in on, or an apology. So much is kept
 // in memory before it may replace what an earlier download has left.
 constexpr std::size_t longestNotice = 1 << 20;
+
+constexpr std::uint64_t leftFree = 1 << 30;  // on the disk, for the work of agents
 
 // What an answer with such a notice calls itself; empty when it may be the file.
 std::string_view noticeIn(const ClientResponse& answer) {
@@ -71,8 +74,13 @@ Result<Downloaded> Transfer::run() {
   TRY(resumePartial());
   const bool wasHere = isWhole();
   if (!wasHere) {
-    auto fetched = fetchFrom(size_);
-    if (!fetched && fetched.error().is(restartFresh)) fetched = fetchFrom(0);
+    auto fetchOnce = [this](std::uint64_t start) {
+      auto fetched = fetchFrom(start);
+      (void)::ftruncate(file_.number(), off_t(stored_));  // gives back what onHead() has reserved
+      return fetched;
+    };
+    auto fetched = fetchOnce(size_);
+    if (!fetched && fetched.error().is(restartFresh)) fetched = fetchOnce(0);
     TRY(fetched);
   }
   if (wanted_.beforePlacing) TRY(wanted_.beforePlacing());
@@ -147,14 +155,18 @@ Result<> Transfer::onHead(const ClientResponse& answer, std::uint64_t start) {
   unwritten_.clear();
   auto length = text::toNumber<std::uint64_t>(answer.headers.get("Content-Length"));
   auto free = files::freeDiskBytesAt(partial_) + (stored_ - start);
-  if (length.value_or(0) > free) {
-    return fail("download {}: {} MiB more needed, {} MiB free on the disk", url, *length >> 20, free >> 20);
+  auto room = free - std::min(free, leftFree);
+  if (length.value_or(0) > room) {
+    return fail("download {}: {} MiB needed, with 1 GiB for all else, and {} MiB free on the disk", url,
+                (*length >> 20) + (leftFree >> 20), free >> 20);
   }
   total_ = length ? std::int64_t(size_ + *length) : -1;
 
   // A body without a length may never end, and what a length tells may be nonsense.
-  longest_ = size_ + length.value_or(free - free / 16);
+  longest_ = size_ + length.value_or(room);
   if (wanted_.longest > 0) longest_ = std::min(longest_, wanted_.longest);
+  // Else another download is promised the same room. Not every file system can do that.
+  if (length) (void)::fallocate(file_.number(), FALLOC_FL_KEEP_SIZE, 0, off_t(longest_));
   reported_ = Clock::now();
   return {};
 }

@@ -1,6 +1,7 @@
 #include "http/download.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <future>
 
@@ -111,6 +112,25 @@ TEST_F(DownloadTest, WhoeverLeavesFindsWhatHadArrived) {
   host.answers = {"HTTP/1.1 200 OK\r\n\r\n" + std::string(forever)};
   EXPECT_EQ(fetch(caller), "gone");
   EXPECT_GT(fs::file_size(partial), 0u);
+}
+
+// Two of them would fill the disk otherwise, and agents couldn't work.
+TEST_F(DownloadTest, HasItsRoomFromTheStart) {
+  constexpr std::int64_t size = 256 << 20;
+  auto taken = [&] {
+    struct stat status {};
+    return ::stat(partial.c_str(), &status) == 0 ? status.st_blocks * 512 : 0;
+  };
+  Context caller;
+  std::int64_t reserved = 0;
+  wanted.report = [&](const DownloadProgress&) {
+    reserved = taken();
+    caller.cancel(Error("gone"));
+  };
+  host.answers = {fileAnswer("200 OK", forever, size)};
+  EXPECT_EQ(fetch(caller), "gone");
+  EXPECT_GE(reserved, size);
+  EXPECT_LT(taken(), size) << "the rest is given back";
 }
 
 TEST_F(DownloadTest, TwoAtOnceFetchItOnce) {
