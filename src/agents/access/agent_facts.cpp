@@ -48,7 +48,7 @@ const std::vector<AgentFacts>& allAgents() {
        .program = "claude",
        .chosenPath = &DevEnvironment::claudePath,
        .tried = {"2.0.0", "2.1.224"},
-       .statusArguments = {"auth", "status"},
+       .statusArguments = {"auth", "status", "--json"},  // earlier ones would ask their model what "auth" is
        .signIn = SignInFile{.folder = ".claude",
                             .name = ".credentials.json",
                             .type = "claude_credentials",

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "agents/adapters/coding_agent.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 #include "runtime/protocol/version_range.h"
@@ -89,7 +90,8 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
 
   auto signIn = ask(context.within(times_.answer), agent.statusArguments);
   if (tookTooLong(signIn)) return unusable(unfinishedSignInCheck);
-  status.authenticated = tellsSignIn(signIn, agent);
+  const bool isEarlier = agent.signIn && signIn.errorOutput.find("unknown option") != std::string::npos;
+  status.authenticated = isEarlier ? codingAgent(agent.name).hasSignIn() : tellsSignIn(signIn, agent);
   return status.authenticated ? status : unusable("CLI authentication is required");
 }
 

@@ -30,12 +30,17 @@ TEST_F(SetUp, UnderstandsWhatTheProgramsSay) {
     ManagedSetupStatus status;
   };
   const char* required = "CLI authentication is required";
+  fakes::Variable token{"CLAUDE_CODE_OAUTH_TOKEN", "of an earlier Claude, which can't be asked"};
   const Case cases[] = {
       {"claude", "echo '2.1.224 (Claude Code)'", "echo '{\"loggedIn\": true}'", {true, true, true, "2.1.224", ""}},
       {"claude",
        "echo '2.1.224 (Claude Code)'",
        "echo '{\"loggedIn\": false}'; exit 1",
        {true, false, true, "2.1.224", required}},
+      {"claude",
+       "echo '2.0.5 (Claude Code)'",
+       "[ \"$3\" ] || echo What is auth?; echo \"error: unknown option '$3'\" >&2; exit 1",
+       {true, true, true, "2.0.5", ""}},
       {"codex",
        "echo codex-cli 0.144.4; echo WARNING: 2 old files >&2",
        "echo Logged in using an API key >&2",
