@@ -1,5 +1,7 @@
 #include "agents/providers/agent_provider.h"
 
+#include "bridge/diagnostic_text.h"
+
 namespace pelora::agents {
 
 namespace {
@@ -102,7 +104,9 @@ runtime::ProviderInstance AgentProvider::discover(const Context& context) {
   if (!described) {
     bool started = !described.error().is(notStarted);
     health.state = "unavailable";
-    health.message = started ? "Managed provider connection failed" : "Managed provider process could not start";
+    health.message = started ? "Managed provider connection failed"
+                             : "Managed provider process could not start: " +
+                                   sanitizeManagedDiagnostic(described.error().text());
     status.error = started ? "discovery_failed" : "provider_start_failed";
     return instance;
   }

@@ -42,7 +42,7 @@ Result<ManagedExecutable> managedCLISetup(Launcher& launcher, const Context& con
   return executable;
 }
 
-ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, SetupProbeTimes times)
+ManagedSetupProbe::ManagedSetupProbe(Launcher& launcher, ManagedExecutable executable, SetupProbeTimes times)
     : launcher_(launcher),
       executable_(std::move(executable)),
       times_(times),
@@ -86,6 +86,8 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   const auto& agent = factsOf(executable_.cli);
   bool lacksHelper = agent.needsHelper && resolveManagedClaudeHelper().empty();
   if (lacksHelper) return unusable("Managed Claude helper is not installed");
+  bool lacksNode = agent.needsHelper && !launcher_.findOnHost(context, "node");
+  if (lacksNode) return unusable("Node.js is missing: install it, such as by \"sudo apt install nodejs\"");
   status.installed = true;
 
   auto signIn = ask(context.within(times_.answer), agent.statusArguments);

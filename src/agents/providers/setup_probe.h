@@ -34,7 +34,7 @@ struct SetupProbeTimes {
 // That goes on when a caller has waited long enough, and the last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
-  ManagedSetupProbe(const Launcher& launcher, ManagedExecutable executable, SetupProbeTimes times = {});
+  ManagedSetupProbe(Launcher& launcher, ManagedExecutable executable, SetupProbeTimes times = {});
 
   ManagedSetupStatus status(const Context& context);
 
@@ -44,7 +44,7 @@ class ManagedSetupProbe {
   ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 
-  const Launcher& launcher_;
+  Launcher& launcher_;
   const ManagedExecutable executable_;
   const SetupProbeTimes times_;
   KeptAnswer<ManagedSetupStatus> status_;

@@ -114,7 +114,7 @@ TEST_F(ManagedProvider, DescribesTheProgramAndKeepsItsModelsWhenItFails) {
   const Case cases[] = {
       {[&] { machine.answers = false; }, "discovery_failed", "Managed provider connection failed"},
       {[&] { machine.dead = 1, machine.starts = false; }, "provider_start_failed",
-       "Managed provider process could not start"},
+       "Managed provider process could not start: can't start"},
       {[&] { machine.setup.authenticated = false; }, "provider_not_ready", "Provider authentication is required"},
   };
   for (const auto& [breaks, code, health] : cases) {

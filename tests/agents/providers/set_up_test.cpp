@@ -45,6 +45,7 @@ class SetUpTest : public testing::Test, public Machine {
 
   fakes::Variable usersShell{"SHELL", program("shell", "exec sh -c \"$2\"")};
   fakes::Variable helper{"PELORA_CLAUDE_HELPER_DIR", program("helper/helper.mjs", "").parent_path()};
+  const fs::path node = program("path/node", "");
   fakes::Variable token{"CLAUDE_CODE_OAUTH_TOKEN", ""}, key{"CODEX_API_KEY", ""};
   models::Models models{*bridge};
   chat::BuilderTools builder{*bridge};

@@ -22,6 +22,7 @@ class SetUp : public testing::Test, public Machine {
   ManagedSetupStatus status(const std::string& agent) { return managedCLISetupStatus(launcher, patience, agent); }
 
   fakes::Variable helper{"PELORA_CLAUDE_HELPER_DIR", program("helper/dist/helper.js", "").parent_path().parent_path()};
+  const fs::path node = program("path/node", "");
 };
 
 TEST_F(SetUp, UnderstandsWhatTheProgramsSay) {
