@@ -194,7 +194,8 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
   auto output = byLine([&](std::string_view said) {
     if (!isAboutTerminal(said)) tellLine(shownInTerminal(said));
   });
-  auto installed = run(context, command, {}, {output, {}}).succeeded();
+  // Also when nobody watches any more: an update that is cut off leaves no program at all.
+  auto installed = run(bridge_.context(), command, {}, {output, {}}).succeeded();
   if (!installed) {
     mark.endAll();
     return tell(json::object("phase", "error", "error", installed.error().text()));

@@ -196,12 +196,15 @@ TEST_F(SetUpTest, RunsNoInstallerThatArrivedInPart) {
   }
 }
 
-TEST_F(SetUpTest, AnInstallerEndsWithTheClient) {
+// An update that is cut off leaves no program at all.
+TEST_F(SetUpTest, AnInstallerOutlivesTheClientButNotTheBridge) {
   program("path/npm", "setsid sh -c 'echo $$ > ~/new; mv ~/new ~/left; exec sleep 600' & wait");
   Context client = patience.child();
   auto reply = std::async(std::launch::async, [&] { return ask("/setup/install-cli", R"({"cli":"codex"})", client); });
   while (!fs::exists(home() / "left")) ASSERT_TRUE(patience.sleep(1ms));
   client.cancel();
+  EXPECT_EQ(reply.wait_for(100ms), std::future_status::timeout);
+  bridge->context().cancel();
   reply.get();
   auto left = fmt::format("/proc/{}/cmdline", text::trim(files::read(home() / "left").value()));
   while (files::read(left).value_or("") != "") ASSERT_TRUE(patience.sleep(1ms));
