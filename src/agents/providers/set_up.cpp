@@ -94,6 +94,11 @@ bool isAboutTerminal(std::string_view line) {
          line.ends_with(": no job control in this shell") || line.ends_with("; job control turned off");
 }
 
+// Debian's npm would write to folders of root. What the user has chosen instead may not be there yet.
+constexpr std::string_view toOwnFolder =
+    R"sh(mkdir -p "$(npm root -g 2>/dev/null)" 2>/dev/null && [ -w "$(npm root -g)" ] || )sh"
+    R"sh(export npm_config_prefix="$HOME/.local"; )sh";
+
 }  // namespace
 
 Room SetUp::room() {
@@ -185,8 +190,9 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
   tellLine("$ " + line);
   auto held = installing_.take(context);  // two would write into the same folders
   if (!held) return;
+  const bool byNpm = line.starts_with("npm ");
   Command command{.program = userShell(),
-                  .arguments = {"-lic", line},
+                  .arguments = {"-lic", std::string(byNpm ? toOwnFolder : "") + line},
                   .folder = "/",  // away from any repository, whose settings an installer might follow
                   .oneOutput = true};
   ProcessMark mark;  // an interactive shell may put what it runs in process groups of their own
@@ -195,10 +201,13 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
     if (!isAboutTerminal(said)) tellLine(shownInTerminal(said));
   });
   // Also when nobody watches any more: an update that is cut off leaves no program at all.
-  auto installed = run(bridge_.context(), command, {}, {output, {}}).succeeded();
-  if (!installed) {
+  auto finished = run(bridge_.context(), command, {}, {output, {}});
+  if (auto installed = finished.succeeded(); !installed) {
     mark.endAll();
-    return tell(json::object("phase", "error", "error", installed.error().text()));
+    const bool lacksNpm = byNpm && finished.status && finished.status->code == 127;
+    return tell(json::object("phase", "error", "error",
+                             lacksNpm ? "npm is missing: install it, such as by \"sudo apt install npm\", and try again"
+                                      : installed.error().text()));
   }
   launcher_.resetCLILaunchCache();
   auto renew = [this, &name = agent->name](const Context& own) { orLog(own, name, providers_.rebuild(own, name)); };

@@ -31,6 +31,10 @@ class SetUpTest : public testing::Test, public Machine {
   void install(const std::string& program, const std::string& credential) {
     this->program("path/" + program, fmt::format("[ \"$1\" = --version ] && echo 1.2 || [ -s ~/{} ]", credential));
   }
+  // Passes for npm, whose folder is the user's own.
+  void installNPM(const std::string& script) {
+    program("path/npm", "[ \"$1\" = root ] && echo ~/modules && exit\n" + script);
+  }
   void signIn(const std::string& credential, const std::string& content) const {
     auto file = home() / credential;
     fakes::need(files::makeFolders(file.parent_path()));
@@ -163,7 +167,7 @@ TEST_F(SetUpTest, TellsWhatIsMissingForRuns) {
 }
 
 TEST_F(SetUpTest, InstallsWhileThePageWatches) {
-  program("path/npm", R"(echo "$*"; echo; printf '10%%\r\033[31mcareful\033[0m\n' >&2; cp ~/codex ~/path)");
+  installNPM(R"(echo "$*"; echo; printf '10%%\r\033[31mcareful\033[0m\n' >&2; cp ~/codex ~/path)");
   program("codex", "[ \"$1\" = --version ] && echo 1.2");
   fakes::need(providers.rebuild(patience, "codex"));
   EXPECT_EQ(ask("/setup/install-cli", R"({"cli":" Codex"})").body,
@@ -174,7 +178,7 @@ TEST_F(SetUpTest, InstallsWhileThePageWatches) {
             "data: {\"phase\":\"done\"}\n\n");
   awaitProvider("codex");
 
-  program("path/npm", "echo no network; exit 7");
+  installNPM("echo no network; exit 7");
   EXPECT_THAT(ask("/setup/adapter-action", R"({"adapter_id":"claude-code","action":" install "})").body,
               AllOf(HasSubstr("npm install -g @anthropic-ai/claude-code"),
                     EndsWith("\"no network\"}\n\ndata: {\"phase\":\"error\",\"error\":\"exit status 7\"}\n\n")));
@@ -196,9 +200,22 @@ TEST_F(SetUpTest, RunsNoInstallerThatArrivedInPart) {
   }
 }
 
+// Debian's npm would write to folders of root, and there may be none.
+TEST_F(SetUpTest, InstallsWhereTheUserMayWrite) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"[ \"$1\" = root ] && echo /proc/nowhere && exit; echo \"to $npm_config_prefix\"", "/.local\"}\n\n"},
+      {"[ \"$1\" = root ] && echo ~/chosen && exit; echo \"to $npm_config_prefix\"", "\"line\":\"to \"}\n\n"},
+      {"exit 127", "npm is missing: install it, such as by \\\"sudo apt install npm\\\", and try again\"}\n\n"},
+  };
+  for (const auto& [npm, said] : cases) {
+    program("path/npm", npm);
+    EXPECT_THAT(ask("/setup/install-cli", R"({"cli":"codex"})").body, HasSubstr(said));
+  }
+}
+
 // An update that is cut off leaves no program at all.
 TEST_F(SetUpTest, AnInstallerOutlivesTheClientButNotTheBridge) {
-  program("path/npm", "setsid sh -c 'echo $$ > ~/new; mv ~/new ~/left; exec sleep 600' & wait");
+  installNPM("setsid sh -c 'echo $$ > ~/new; mv ~/new ~/left; exec sleep 600' & wait");
   Context client = patience.child();
   auto reply = std::async(std::launch::async, [&] { return ask("/setup/install-cli", R"({"cli":"codex"})", client); });
   while (!fs::exists(home() / "left")) ASSERT_TRUE(patience.sleep(1ms));
