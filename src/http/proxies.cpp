@@ -2,8 +2,11 @@
 
 #include <gio/gio.h>
 
+#include <atomic>
+
 #include "base/kept_answer.h"
 #include "base/product_settings.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 #ifdef __SANITIZE_THREAD__
@@ -80,16 +83,28 @@ GProxyResolver* proxiesOfDesktop() {
 // The first choice; empty for none.
 std::string ask(const Context& context, GProxyResolver* proxies, const std::string& url) {
   Held<GCancellable> end(::g_cancellable_new());
-  auto watch = context.onCancel([&] { ::g_cancellable_cancel(end.get()); });
+  const Event answered;
+  Tasks watch;
+  (void)watch.start("proxy", [&](const Context&) {
+    if (!answered.await(context)) ::g_cancellable_cancel(end.get());
+  });
   Texts found(::g_proxy_resolver_lookup(proxies, url.c_str(), end.get(), nullptr));
+  answered.set();
   std::string first = found && *found ? *found : "";
   if (first.starts_with("direct:")) return {};
   return first.starts_with("socks:") ? "socks5h:" + first.substr(6) : first;
 }
 
-std::string askDesktop(const Context& context, const std::string& url) {
+// A company's script may lie on a server that says nothing outside of its network, and GLib waits 25 s for it. Then
+// there is no proxy either, and for a minute nobody asks again.
+std::string askDesktop(const Context& caller, const std::string& url) {
+  static std::atomic<Clock::time_point> silentUntil;
+  const auto began = Clock::now();
+  if (began < silentUntil.load()) return {};
+  const auto context = caller.within(5s);
   auto* proxies = proxiesOfDesktop();
   auto proxy = ask(context, proxies, url);
+  if (context.ended() && Clock::now() - began > 1s) silentUntil = Clock::now() + 1min;
   if (proxy.empty() || !url.starts_with("https:")) return proxy;
   // The settings have one login for all proxies, which is told for "http" only.
   auto withLogin = ask(context, proxies, "http" + url.substr(5));

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "base/queue.h"
 #include "fakes/folder.h"
 #include "fakes/patience.h"
 #include "fakes/variable.h"
+#include "http/peer.h"
 
 namespace pelora::http {
 namespace {
@@ -17,6 +19,7 @@ class Desktop {
     ::setenv("GSETTINGS_BACKEND", "keyfile", 1);
     ::setenv("XDG_CONFIG_HOME", folder_.path().c_str(), 1);
     set("mode='none'");
+    startBus();
   }
   void set(const std::string& settings) {
     auto file = folder_.path() / "glib-2.0/settings/keyfile";
@@ -25,7 +28,17 @@ class Desktop {
   }
 
  private:
+  // By which the program is reached that runs a company's script.
+  void startBus() {
+    Queue<std::string> addresses{1};
+    auto tell = [&](std::string_view line) { addresses.offer(std::string(line)); };
+    const Command command{.program = "dbus-daemon", .arguments = {"--session", "--nofork", "--print-address"}};
+    bus_ = Child::start(command, {byLine(tell), {}}).value();
+    ::setenv("DBUS_SESSION_BUS_ADDRESS", addresses.pop(fakes::patience()).value().c_str(), 1);
+  }
+
   fakes::Folder folder_;
+  std::unique_ptr<Child> bus_;
 } desktop;
 
 const std::string thisMachine = "localhost,127.0.0.1,host.containers.internal,host.docker.internal";
@@ -57,6 +70,20 @@ TEST(Proxies, FollowTheDesktopWhileTheProgramRuns) {
 
   desktop.set("mode='none'");
   EXPECT_EQ(proxyOnceIs("", "https://far.test/"), "");
+}
+
+// As outside of the company's network.
+TEST(Proxies, AreNoneWhereTheScriptThatNamesThemIsSilent) {
+  Peer silent([](const Context& context, SocketStream&) { (void)context.sleep(1min); });
+  desktop.set(fmt::format("mode='auto'\nautoconfig-url='{}'", silent.url("/proxy.pac")));
+  auto asked = [](Duration patience) {
+    const auto began = Clock::now();
+    EXPECT_EQ(proxyFor(Context().within(patience), "https://far.test/"), "");
+    return Clock::now() - began;
+  };
+  while (asked(1100ms) < 1s) {  // the settings haven't been noticed yet
+  }
+  EXPECT_LT(asked(20s), 1s) << "each call would wait";
 }
 
 TEST(Proxies, AreThoseOfTheVariablesWhereTheyNameAny) {
