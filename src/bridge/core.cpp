@@ -18,9 +18,13 @@ void handleHealth(Request&, ResponseWriter& reply, Bridge&) { http::writeOK(repl
 
 void handleInfo(Request&, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
-  http::writeJSON(reply, 200,
-                  json::object("name", product::bridgeName, "version", pelora::version, "runtime", bridge.profile(),
-                               "signed_in", config->signedIn(), "tenant_id", config->tenantID, json::OmitEmpty));
+  // The system tells of a program whose file has been replaced as "/home/you/.local/bin/pelora-bridge (deleted)".
+  std::error_code unknown;
+  bool isUpToDate = fs::exists(fs::read_symlink("/proc/self/exe", unknown), unknown);
+  http::writeJSON(
+      reply, 200,
+      json::object("name", product::bridgeName, "version", pelora::version, "up_to_date", isUpToDate, "runtime",
+                   bridge.profile(), "signed_in", config->signedIn(), "tenant_id", config->tenantID, json::OmitEmpty));
 }
 
 void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {

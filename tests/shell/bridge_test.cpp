@@ -18,10 +18,12 @@ struct FakeBridge {
   Queue<int> lookedFor{10};
   std::string asked, name = "pelora-bridge";
   int status = 200;
+  bool isUpToDate = true;
   std::string answer = R"({"ok":true})";
   http::Server server{[this](http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/info") lookedFor.offer(0);
-    if (request.path == "/info") return http::writeJSON(reply, 200, json::Value{{"name", name}});
+    if (request.path == "/info")
+      return http::writeJSON(reply, 200, json::Value{{"name", name}, {"up_to_date", isUpToDate}});
     asked =
         fmt::format("{} {} {} {}", request.method, request.path, request.headers.get("Authorization"), *request.body());
     http::writeJSONText(reply, status, answer);
@@ -159,6 +161,19 @@ TEST_F(Supervised, LivesWithABridgeThatIsThere) {
   other.server.closePort();
   EXPECT_EQ(running->awaitEvent("bridge-terminated"), "null");
   EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
+}
+
+// Pages would ask it for what it doesn't know.
+TEST_F(Supervised, ReplacesABridgeThatHasOutlivedAnUpdate) {
+  FakeBridge earlier;
+  earlier.isUpToDate = false;
+  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", earlier.server.port()));
+  begin("echo $$; exec sleep 1000\n");
+  auto process = json::decode<std::string>(running->awaitEvent("bridge-log")).value();
+  EXPECT_EQ(earlier.asked, "POST /internal/shutdown Bearer secret {}");
+  running->stop();
+  EXPECT_EQ(::kill(text::toNumber<pid_t>(process).value(), SIGKILL), 0)
+      << "it goes on for whoever had started the other";
 }
 
 TEST_F(Supervised, LetsABridgeThatHasOutlivedItsProgramFinishItsWork) {

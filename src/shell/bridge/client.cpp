@@ -27,6 +27,13 @@ http::ClientRequest postTo(std::uint16_t port, std::string_view route, const std
   return request;
 }
 
+// What the bridge says of itself; nothing where somebody else answers.
+json::Value askWho(const Context& context, std::uint16_t port) {
+  auto info = http::fetch(context, {.url = addressOf(port, "/info"), .time = 500ms});
+  auto value = json::Value::parse(info && info->succeeded() ? info->body : "", nullptr, false);
+  return textMember(value, "name") == product::bridgeName ? value : json::Value();
+}
+
 Failure notTheBridge(std::uint16_t port) {
   return fail("bridge_port {} is not the active Pelora bridge - daemon may still be starting", port);
 }
@@ -60,12 +67,13 @@ Result<std::uint16_t> portOf(const json::Value& config) {
 
 Result<std::uint16_t> findActiveBridgePort(const Context& context) {
   auto port = TRY(portOf(TRY(readBridgeConfig())));
-  auto info = http::fetch(context, {.url = addressOf(port, "/info"), .time = 500ms});
-  if (info && info->succeeded()) {
-    auto value = json::Value::parse(info->body, nullptr, false);
-    if (textMember(value, "name") == product::bridgeName) return port;
-  }
-  return notTheBridge(port);
+  if (askWho(context, port).is_null()) return notTheBridge(port);
+  return port;
+}
+
+bool isEarlierRelease(const Context& context, std::uint16_t port) {
+  auto told = askWho(context, port);
+  return !told.is_null() && told.value("up_to_date", json::Value()) != true;  // the first ones don't say it
 }
 
 bool hasWorkingAgents(const Context& context) {

@@ -23,6 +23,9 @@ Result<std::uint16_t> portOf(const json::Value& config);
 // The port on which the bridge answers by its name.
 Result<std::uint16_t> findActiveBridgePort(const Context& context);
 
+// Whether a bridge answers there that has been updated since it was started. It lacks what pages ask for by now.
+bool isEarlierRelease(const Context& context, std::uint16_t port);
+
 // Whether agents work on the user's repositories now.
 bool hasWorkingAgents(const Context& context);
 

@@ -26,7 +26,7 @@ constexpr auto ownerVariable = "PELORA_BRIDGE_ENDS_WITH_INPUT";
 std::string ownerOf(const platform::Folders& folders) { return "of " + folders.appData; }
 
 // Folders of what is shipped with the program, under the names by which the bridge finds them.
-Environment bridgeEnvironment(const platform::Folders& folders) {
+Environment bridgeEnvironment(const platform::Folders& folders, bool isShared) {
   auto below = [](const std::string& folder, std::string_view path) {
     return folder.empty() ? std::string() : (fs::path(folder) / path).string();
   };
@@ -39,7 +39,7 @@ Environment bridgeEnvironment(const platform::Folders& folders) {
   environment.set("PELORA_CLAUDE_CLI_CACHE_DIR", below(folders.appData, "claude-cli"));
   environment.set("PELORA_TOOLS_DIR", below(folders.resources, fmt::format("tools/host/{}", target)));
   environment.set("PELORA_WSL_TOOLS_DIR", "");
-  environment.set(ownerVariable, ownerOf(folders));
+  if (!isShared) environment.set(ownerVariable, ownerOf(folders));
   return environment;
 }
 
@@ -77,19 +77,26 @@ void BridgeSupervisor::stop() {
 }
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
+  bool isShared = false;  // somebody also reaches it while this program doesn't run
   for (unsigned attempt = 0; !wanted.ended(); (void)wanted.sleep(restartDelay(attempt))) {
     // A configuration has one daemon. Another window may have started it, or somebody who reaches it from elsewhere.
     bool isThere = false;
-    while (findActiveBridgePort(wanted) && wanted.sleep(2s)) isThere = true;
+    while (auto port = findActiveBridgePort(wanted)) {
+      bool isReplaced = isEarlierRelease(wanted, *port) && !hasWorkingAgents(wanted) && shutdownBridgeGracefully();
+      if (isReplaced) log("[bridge] one of an earlier release was running, and is replaced");
+      isShared |= isReplaced;
+      if (isReplaced || !wanted.sleep(2s)) break;
+      isThere = true;
+    }
     if (wanted.ended()) return;
     if (isThere) events_.send("bridge-terminated", "null");  // what answers at its port now may be anybody's
     endProcessesWith(fmt::format("{}={}", ownerVariable, ownerOf(desktop_.folders())), 5s);  // its agents may commit
     auto startedAt = Clock::now();
-    if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
+    if (auto sidecar = spawnBridgeSidecar(isShared); !sidecar) {
       logf("[bridge] {}", sidecar.error().text());
       ++attempt;
     } else {
-      auto code = awaitEnd(**sidecar, wanted);
+      auto code = awaitEnd(**sidecar, wanted, isShared);
       events_.send("bridge-terminated", json::encode(code));
       if (wanted.ended()) return;
       attempt = Clock::now() - startedAt < properRun ? attempt + 1 : 0;
@@ -99,20 +106,21 @@ void BridgeSupervisor::keepRunning(const Context& wanted) {
   }
 }
 
-Result<std::unique_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar() {
+Result<std::unique_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar(bool isShared) {
   auto folders = desktop_.folders();
   Command command{.program = bridgeProgram(folders),
                   .arguments = {"--mode", "daemon", "--port", "0"},
                   .folder = {},
-                  .environment = bridgeEnvironment(folders)};
+                  .environment = bridgeEnvironment(folders, isShared)};
   if (!findProgram(command.program, {})) return fail("sidecar binary missing: {}", command.program);
   auto forward = [this](std::string_view line) { forwardLine(line); };
   return TRY_IN("spawn failed", Child::start(command, {byLine(forward), byLine(forward)}));
 }
 
 // The exit code, if there is one.
-std::optional<int> BridgeSupervisor::awaitEnd(Child& sidecar, const Context& wanted) {
+std::optional<int> BridgeSupervisor::awaitEnd(Child& sidecar, const Context& wanted, bool isShared) {
   auto status = sidecar.wait(wanted);
+  if (!status && isShared) return sidecar.leaveRunning(), std::nullopt;
   if (!status && shutdownBridgeGracefully()) status = sidecar.wait(Context().within(finishTime));
   if (!status) {
     log("[bridge] graceful shutdown timed out; forcing sidecar tree exit");

@@ -12,7 +12,9 @@
 namespace pelora::shell {
 
 // Keeps the bridge running while the program does: starts it unless there is one, passes its lines on to pages as
-// "bridge-log", tells them with "bridge-terminated" when it has ended, and starts it again. Any thread may call.
+// "bridge-log", tells them with "bridge-terminated" when it has ended, and starts it again. One of an earlier release
+// that somebody else has started is replaced once its agents are done, and its successor stays when the program ends.
+// Any thread may call.
 class BridgeSupervisor {
  public:
   BridgeSupervisor(platform::Desktop& desktop, PageEvents& events) : desktop_(desktop), events_(events) {}
@@ -26,8 +28,8 @@ class BridgeSupervisor {
 
  private:
   void keepRunning(const Context& wanted);
-  Result<std::unique_ptr<Child>> spawnBridgeSidecar();
-  std::optional<int> awaitEnd(Child& sidecar, const Context& wanted);
+  Result<std::unique_ptr<Child>> spawnBridgeSidecar(bool isShared);
+  std::optional<int> awaitEnd(Child& sidecar, const Context& wanted, bool isShared);
   void forwardLine(std::string_view line);
 
   platform::Desktop& desktop_;
