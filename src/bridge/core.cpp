@@ -1,5 +1,7 @@
 #include "bridge/core.h"
 
+#include <malloc.h>
+
 #include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/version.h"
@@ -77,6 +79,7 @@ Room Core::room() {
     while (context.sleep(60s)) {
       bridge_.generations().sweep();
       readConfiguration();
+      ::malloc_trim(0);  // a heap by itself gives back only what lies at its end
     }
   });
   room.beforeEach = [this] { readConfiguration(); };

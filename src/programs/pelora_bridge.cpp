@@ -1,3 +1,4 @@
+#include <malloc.h>
 #include <signal.h>
 
 #include <cstdio>
@@ -266,6 +267,9 @@ int main(int argc, char** argv) {
     std::fputs(usage, line ? stdout : stderr);
     return line ? 0 : 2;
   }
+  // Else each large text that is freed has larger ones put into the heaps from then on. There are eight heaps for each
+  // processor, and they keep what they once needed.
+  ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
   ::signal(SIGPIPE, SIG_IGN);  // the desktop shell may quit, and close the log, before the bridge has ended
   auto ran = run(*line);
   if (ran) return 0;
