@@ -192,6 +192,7 @@ Result<std::unique_ptr<Database::Connection>> Database::State::openWithTables() 
 }
 
 Result<> Database::State::setUp(Connection& writer) {
+  TRY(writer.knowEarlierIndexes());
   // A row may have lost what it refers to, and a table that is made anew takes none along that refer to it.
   TRY(writer.run({"PRAGMA foreign_keys = OFF"}));
   // Zeros over all that a dropped table leaves would take long, and room that a full disk lacks.
@@ -285,14 +286,18 @@ Result<> Database::prepare(const std::vector<Schema>& schemas) {
   }
   // Nearly every start finds everything in place. A connection that can't write sees that without
   // waiting for those who do.
-  {
+  auto check = [&]() -> Result<> {
     auto reader = TRY(state_->reader(context));
-    if (transactOn(*reader, "BEGIN", [&](auto& transaction) { return state_->bringUpToDate(transaction); })) return {};
-  }
+    return transactOn(*reader, "BEGIN", [&](auto& transaction) { return state_->bringUpToDate(transaction); });
+  };
+  if (check()) return {};
   for (bool mayBeMended = true;; mayBeMended = false) {
     auto writer = TRY(state_->writer(context));
     auto done = state_->setUp(*writer);
-    if (done) return state_->finishWrite(std::move(writer));
+    if (done) {
+      TRY(state_->finishWrite(std::move(writer)));
+      return check();  // an earlier release may have put its own search indexes there since the last step
+    }
     if (!mayBeMended || !done.error().is(errors::damaged)) return done;  // mended with the next writer
   }
 }

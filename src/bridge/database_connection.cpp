@@ -65,6 +65,11 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   return connection;
 }
 
+Result<> Database::Connection::knowEarlierIndexes() {
+  for (const auto& names : earlierSearchRules) TRY(addSearchTokens(database_, names));
+  return {};
+}
+
 Result<> Database::Connection::prepareToWrite() {
   // A log is written with each transaction, and waited for by whoever needs it. Elsewhere SQLite itself
   // waits for the disk, once for each transaction.
@@ -189,8 +194,8 @@ Failure Database::Connection::failure() {
   if (stopped && context_ && context_->ended()) return fail(context_->cause());
   auto& kind = kindOf(code);
   std::string reason = sqlite3_errmsg(database_);
-  bool isNewer = reason.starts_with("no such module") || reason.starts_with("no such tokenizer");
-  if (isNewer) return fail(kind, "Pelora has been updated since this program was started; start it anew ({})", reason);
+  bool isOfOtherRelease = reason.starts_with("no such ") || reason == "error in tokenizer constructor";
+  if (isOfOtherRelease) return fail(kind, "Pelora has been updated: restart it, and your agents, too ({})", reason);
   auto number = sqlite3_system_errno(database_);
   bool ofSystem = (code & 0xFF) == SQLITE_IOERR || (code & 0xFF) == SQLITE_CANTOPEN;
   if (ofSystem && number != 0) reason += ": " + Error::ofSystem(number).text();

@@ -39,6 +39,9 @@ class Database::Connection {
   // Patterns name those `unwanted`.
   Result<> copyAll(Transaction& fresh, const std::vector<std::string>& unwanted);
 
+  // For steps, which may find search indexes of earlier releases.
+  Result<> knowEarlierIndexes();
+
   // Gives back the memory in which pages are kept.
   void forgetPages() { sqlite3_db_release_memory(database_); }
 

@@ -131,7 +131,7 @@ int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text
 
 void answerStem(sqlite3_context* answer, int, sqlite3_value** given) {
   static constexpr std::string_view before = "baba";
-  const char* arguments[] = {"porter", "anyscript", "unicode61", "remove_diacritics", "0"};
+  const char* arguments[] = {"porter", searchRules.tokens, "unicode61", "remove_diacritics", "0"};
   Fts5Tokenizer* tokenizer = nullptr;
   if (create(sqlite3_user_data(answer), arguments, 5, &tokenizer) != SQLITE_OK) return;
   auto word = fmt::format("{}{}", before, reinterpret_cast<const char*>(sqlite3_value_text(given[0])));
@@ -147,15 +147,18 @@ void answerStem(sqlite3_context* answer, int, sqlite3_value** given) {
 
 }  // namespace
 
-Result<> addSearchTokens(sqlite3* connection) {
+Result<> addSearchTokens(sqlite3* connection, const SearchRules& names) {
   fts5_api* api = nullptr;
   sqlite3_stmt* ask = nullptr;
   sqlite3_prepare_v2(connection, "SELECT fts5(?)", -1, &ask, nullptr);
   sqlite3_bind_pointer(ask, 1, &api, "fts5_api_ptr", nullptr);
   sqlite3_step(ask);
   sqlite3_finalize(ask);
-  fts5_tokenizer own{create, remove, tokenize};
-  if (api && api->xCreateTokenizer(api, "anyscript", api, &own, nullptr) == SQLITE_OK &&
+  fts5_tokenizer own{create, remove, tokenize}, porter{};
+  void* data = nullptr;
+  if (api && api->xCreateTokenizer(api, names.tokens, api, &own, nullptr) == SQLITE_OK &&
+      api->xFindTokenizer(api, "porter", &data, &porter) == SQLITE_OK &&
+      api->xCreateTokenizer(api, names.stems, data, &porter, nullptr) == SQLITE_OK &&
       sqlite3_create_function(connection, "stem_behind_others", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, api, answerStem,
                               nullptr, nullptr) == SQLITE_OK &&
       addSearchRanking(api)) {

@@ -54,8 +54,10 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   return {};
 }
 
-// Two daemons with one configuration would do all work twice. Who has the lock lives, or is ending: then its port
-// is closed already, and the desktop shell may have started the next one.
+}  // namespace
+
+// Who has the lock lives, or is ending: then its port is closed already, and the desktop shell may have started the
+// next one.
 Result<Descriptor> becomeTheDaemon(Bridge& bridge) {
   auto lockFile = daemon_lock::fileOf(bridge.configuration());
   auto patience = bridge.context().within(10s);
@@ -77,10 +79,7 @@ Result<Descriptor> becomeTheDaemon(Bridge& bridge) {
   }
 }
 
-}  // namespace
-
 Result<> serve(Bridge& bridge, std::uint16_t port, const std::vector<Room>& rooms) {
-  auto lock = TRY(becomeTheDaemon(bridge));
   auto served = serveUntilTold(bridge, port, rooms);
   bridge.tasks().stop();  // after the last request, which may have started some
   return served;

@@ -206,8 +206,9 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Contex
 }
 
 // What a later release has left, and this one can't read, counts as damaged. Only for the daemon: agents' tools may
-// still run beside that release.
+// still run beside that release. They leave the tables to a daemon that runs, which may be of an earlier one.
 Result<> prepareDatabase(Bridge& bridge, bool isDaemon) {
+  if (!isDaemon && daemon_lock::isRunning(bridge.configuration())) return {};
   auto& database = bridge.database();
   auto prepare = [&] { return database.prepare({wiki::schema(), runtime::schema(), remote::schema()}); };
   auto prepared = prepare();
@@ -251,9 +252,11 @@ Result<> run(const CommandLine& line) {
 
   Context context;
   auto bridge = TRY(openBridge(line, context));
-  StopSignals signals(context, endsWithInput && line.mode == "daemon");
-  TRY_IN("schema", prepareDatabase(*bridge, line.mode == "daemon"));
-  return line.mode == "daemon" ? runDaemon(*bridge, line.port) : runToolServer(*bridge);
+  const bool isDaemon = line.mode == "daemon";
+  StopSignals signals(context, endsWithInput && isDaemon);
+  const auto lock = isDaemon ? TRY(becomeTheDaemon(*bridge)) : Descriptor();
+  TRY_IN("schema", prepareDatabase(*bridge, isDaemon));
+  return isDaemon ? runDaemon(*bridge, line.port) : runToolServer(*bridge);
 }
 
 }  // namespace

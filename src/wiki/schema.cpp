@@ -141,6 +141,21 @@ Database::Step otherWords() {
           "INSERT INTO document_titles (document_titles) VALUES ('rebuild')"};
 }
 
+// An agent's program of another release may have filled the indexes by rules of its own; see SearchRules.
+Database::Step searchByNamedRules() {
+  return {
+      "DROP TABLE documents_fts",  // filled by prepareSearch()
+      R"(CREATE VIRTUAL TABLE documents_fts USING fts5 (
+           title, body_text, content='documents', content_rowid='row_id', prefix='1 2 3',
+           tokenize='porter_2 anyscript_2 unicode61 remove_diacritics 0'))",
+      "DROP TABLE document_titles",
+      R"(CREATE VIRTUAL TABLE document_titles USING fts5 (
+           title, content='whole_titles', content_rowid='row_id', prefix='1 2 3',
+           tokenize='porter_2 anyscript_2 unicode61 remove_diacritics 0'))",
+      "INSERT INTO document_titles (document_titles) VALUES ('rebuild')",
+  };
+}
+
 }  // namespace
 
 Database::Schema schema() {
@@ -149,7 +164,7 @@ Database::Schema schema() {
   return {.room = "wiki",
           .steps = {firstMessages()},
           .copies = std::move(copies),
-          .copySteps = {firstCopies(), unreadMentions(), otherWords()},
+          .copySteps = {firstCopies(), unreadMentions(), otherWords(), searchByNamedRules()},
           .refilled = {"documents_fts"}};
 }
 

@@ -102,7 +102,9 @@ TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
       {{"INSERT INTO notes (id) VALUES (1)"}, "UNIQUE constraint failed: notes.id", errors::exists},
       {{"INSERT INTO notes (id) VALUES (?)"}, "0 values for a statement with 1", errors::other},
       {{"DELETE FROM notes; DELETE FROM notes"}, "not one statement", errors::other},
-      {{"SELECT missing"}, "no such column: missing", errors::unfitting},
+      {{"SELECT missing"},
+       "Pelora has been updated: restart it, and your agents, too (no such column: missing)",
+       errors::unfitting},
   };
   for (const auto& [query, text, kind] : cases) {
     auto result = database->run(query);
@@ -478,8 +480,7 @@ TEST_F(DatabaseTest, AProgramThatIsTooOldForTheFileSaysSo) {
   auto database = open();
   for (auto table : {"CREATE VIRTUAL TABLE pages USING later(text)",
                      "CREATE VIRTUAL TABLE pages USING fts5(text, tokenize='later')"}) {
-    EXPECT_THAT(database->run({table}).error().text(),
-                testing::StartsWith("Pelora has been updated since this program"));
+    EXPECT_THAT(database->run({table}).error().text(), testing::StartsWith("Pelora has been updated: restart it"));
   }
 }
 

@@ -6,7 +6,9 @@
 #include <set>
 #include <thread>
 
+#include "bridge/daemon_lock.h"
 #include "bridge/database.h"
+#include "bridge/database_file.h"
 #include "bridge/process_context.h"
 #include "fakes/another_user.h"
 #include "fakes/cloud_skills.h"
@@ -14,6 +16,8 @@
 #include "http/plain_client.h"
 #include "http/sockets.h"
 #include "programs/started_bridge.h"
+#include "wiki/document_writer.h"
+#include "wiki/schema.h"
 
 namespace pelora {
 namespace {
@@ -376,10 +380,12 @@ TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
   }
 }
 
-TEST(BridgeProgram, KeepsChatsWhereALaterReleaseHasLeftWhatItCannotRead) {
+TEST(BridgeProgram, KeepsChatsWhereAnotherReleaseHasLeftWhatItCannotRead) {
   Home home;
   const auto file = home.support() / "data/cache.db";
-  for (auto what : {"fts5", "anyscript"}) {
+  const std::pair<const char*, const char*> left[] = {
+      {"fts5", "later"}, {"anyscript_2", "later"}, {"anyscript_2", "anyscript"}};
+  for (auto [own, other] : left) {
     StartedBridge first(home, asDaemon);
     ASSERT_TRUE(first.wrote("listening on 127.0.0.1:")) << first.log();
     ASSERT_TRUE(first.askToEnd());
@@ -388,14 +394,53 @@ TEST(BridgeProgram, KeepsChatsWhereALaterReleaseHasLeftWhatItCannotRead) {
     ASSERT_TRUE(database->run({R"(INSERT INTO pending_messages (conversation_id, role, content, created_at)
                                     VALUES ('1', 'user', 'Hello', '2026-01-01T00:00:00Z'))"}));
     ASSERT_TRUE(database->run({"PRAGMA writable_schema = ON"}));
-    ASSERT_TRUE(database->run({"UPDATE sqlite_schema SET sql = replace(sql, ?, 'later')", {what}}));
+    ASSERT_TRUE(database->run({"UPDATE sqlite_schema SET sql = replace(sql, ?, ?)", {own, other}}));
   }
   StartedBridge bridge(home, asDaemon);
   ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:")) << bridge.log();
   std::int64_t messages = 0;
-  ASSERT_TRUE(Database::open(file).value()->read(Context(), {"SELECT count(*) FROM pending_messages"},
-                                                 into(messages, numberOf(0))));
-  EXPECT_EQ(messages, 2);
+  const Query count = {"SELECT count(*) FROM pending_messages WHERE (SELECT count(*) FROM documents_fts) = 0"};
+  ASSERT_TRUE(Database::open(file).value()->read(Context(), count, into(messages, numberOf(0))));
+  EXPECT_EQ(messages, 3);
+}
+
+// The daemon goes on until Pelora is restarted, and would fill what an agent's program has made in its own way: the
+// search would miss words for good.
+TEST(BridgeProgram, AnAgentsToolsLeaveTheTablesToADaemonOfAnEarlierRelease) {
+  Home home;
+  auto configuration = home.configuration();
+  ASSERT_TRUE(configuration->update([](Config& config) {
+    config.apiBase = "http://127.0.0.1:9";
+    config.accessToken = "token";
+    config.tenantID = 3;
+    config.userID = 7;
+  }));
+  auto database = Database::open(home.support() / "data/cache.db").value();
+  auto earlier = wiki::schema();
+  earlier.copySteps.resize(3);
+  ASSERT_TRUE(database->prepare({earlier}).error().is(errors::unfitting)) << "this release can't read its indexes";
+  {
+    auto copy = wiki::DocumentWriter::begin(*database, Context(), accountOf(home.config())).value();
+    ASSERT_TRUE(copy.put({.id = 1, .title = "Müller", .updatedAt = "2026-03-01T00:00:00Z"}));
+    ASSERT_TRUE(copy.finish("tag"));
+  }
+  ASSERT_TRUE(database->run({"INSERT INTO documents_fts (documents_fts) VALUES ('delete-all')"}));  // by other rules
+  database.reset();
+
+  auto ask = [&](std::string_view expected) {
+    StartedBridge tools(home, {"--mode", "stdio"});
+    for (auto patience = fakes::patience(); tools.log().find(expected) == std::string::npos && !patience.ended();) {
+      EXPECT_TRUE(tools.child().write(Context(), R"({"id":1,"method":"tools/call","params":{)"
+                                                 R"("name":"pelora_search","arguments":{"query":"muller"}}})"
+                                                 "\n"));
+      EXPECT_TRUE(tools.wrote("\"id\":1,"));
+    }
+    EXPECT_THAT(tools.log(), testing::HasSubstr(expected));
+  };
+  auto daemon = files::lock(Context(), daemon_lock::fileOf(*configuration)).value();
+  ask("Pelora has been updated: restart it");
+  daemon.close();
+  ask("Müller");
 }
 
 TEST(BridgeProgram, LeavesNoModelServerBehindWhenKilled) {

@@ -6,6 +6,8 @@
 
 #include "base/crypto.h"
 #include "base/secrets.h"
+#include "base/text.h"
+#include "bridge/search_tokens.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "runtime/store.h"
@@ -35,10 +37,30 @@ TEST(Schema, StepsStayAsPeopleHaveThem) {
             "wiki copies: e7819ab552b97152\n"
             "wiki copies: 43f3821c6d5a1ef9\n"
             "wiki copies: 346594b0dcac8651\n"
+            "wiki copies: e48f7fcad578a434\n"
             "runtime: 79c2d10036f7c561\n"
             "remote: 214b54f458896bb3\n"
             "remote: f3bc2c19a2a35707\n")
       << "A step that people have stays as it is: what it lacks is a new one, which is added here.";
+}
+
+// Programs of two releases may fill one index.
+TEST(Schema, WordsOfTheSearchAreMadeByTheRulesOfTheirName) {
+  fakes::Folder folder;
+  auto database = fakes::need(Database::open(folder.path() / "cache.db"));
+  const std::string make =
+      fmt::format("CREATE VIRTUAL TABLE pages USING fts5 (text, tokenize='{} {} unicode61 remove_diacritics 0')",
+                  searchRules.stems, searchRules.tokens);
+  for (const auto& statement : {make, std::string("CREATE VIRTUAL TABLE words USING fts5vocab (pages, row)"),
+                                std::string("INSERT INTO pages VALUES ('Zoë’s Straßen, ŁÓDŹ İstanbul отчёт ｗｉｄｅ "
+                                            "会議室 ｶﾞ שָׁלוֹם أحمد co­op v2.4')")}) {
+    fakes::need(database->run({statement}));
+  }
+  std::vector<std::string> words;
+  fakes::need(database->read(Context(), {"SELECT term FROM words"}, into(words, textOf(0))));
+  EXPECT_EQ(searchRules.tokens + (": " + text::join(words, " ")),
+            "anyscript_2: 4 coop istanbul lodz s strassen v2 wide zoe отчет שלום احمد \u3099 カ 会 室 議")
+      << "Other rules need another name, and a step that makes the search's tables anew.";
 }
 
 TEST(Schema, TakesOverWhatWaitsInADamagedFile) {

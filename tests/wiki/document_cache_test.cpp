@@ -179,6 +179,7 @@ TEST(Schema, BringsFilesWithoutNumbersUpToDate) {
     run("DROP TABLE wiki_copies_step_1");
     run("DROP TABLE wiki_copies_step_2");
     run("DROP TABLE wiki_copies_step_3");
+    run("DROP TABLE wiki_copies_step_4");
   }
 }
 
