@@ -24,7 +24,7 @@ Result<fs::path> find(const Config& config, std::string_view tool) {
 // What ffprobe answers.
 struct ProbedMedia {
   struct Stream {
-    std::string type, codec, duration;
+    std::string type, codec, duration, colors;
     int width = 0, height = 0;
     std::vector<std::map<std::string, double>> sideData;
 
@@ -38,6 +38,7 @@ struct ProbedMedia {
       json("width", width);
       json("height", height);
       json("duration", duration);
+      json("color_space", colors);
       json("side_data_list", sideData);
     }
   };
@@ -50,6 +51,16 @@ struct ProbedMedia {
     json("format", format);
   }
 };
+
+// All numbers are given: ffmpeg takes what doesn't tell its colours for SD, while players go by the size.
+std::string colorsOf(const ProbedMedia::Stream& stream) {
+  std::string_view colors = stream.width >= 1280 || stream.height > 576 ? "bt709" : "smpte170m";
+  if (text::isOneOf(stream.colors, {"bt709", "smpte170m", "bt2020nc"})) colors = stream.colors;
+  if (stream.colors == "bt470bg") colors = "smpte170m";  // which means the same
+  return fmt::format(
+      "scale=in_color_matrix={0}:out_color_matrix={0}:out_range=tv:flags=area+accurate_rnd,setparams=colorspace={1}",
+      colors.substr(0, colors.find("nc")), colors);
+}
 
 // 0 for "N/A"
 double secondsOf(const std::string& duration) { return std::max(std::strtod(duration.c_str(), nullptr), 0.0); }
@@ -107,7 +118,7 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
-      "stream=codec_type,codec_name,width,height,duration:stream_side_data=rotation:format=duration";
+      "stream=codec_type,codec_name,width,height,duration,color_space:stream_side_data=rotation:format=duration";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
@@ -118,6 +129,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;
     probed.duration = secondsOf(stream.duration);
+    probed.colors = colorsOf(stream);
   }
   if (probed.duration == 0) probed.duration = secondsOf(answer.format["duration"]);
   if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture

@@ -31,6 +31,7 @@ struct ProbedVideo {
   int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture
   double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell
   std::vector<std::string> sound;  // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
+  std::string colors;              // a filter that gives them to any picture, and leaves those of the video as they are
 };
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);

@@ -270,7 +270,10 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   const auto& work = render.work.path();
   TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
   gatherFonts(render.workspace, work / "fonts");
-  auto filter = fmt::format("{},ass=titles.ass:fontsdir=fonts{}", evenPictures, croppedToEven(render.video));
+  // Only on RGB do all releases of ffmpeg give titles their colours. The film's stay sharp on the way there and back.
+  auto filter = fmt::format(
+      "{0},{1},format=yuv420p,scale=flags=neighbor+accurate_rnd,format=gbrp,ass=titles.ass:fontsdir=fonts,{1}{2}",
+      evenPictures, render.video.colors, croppedToEven(render.video));
   auto rendered = TRY(
       renderOverlayOutput(context, render, "render text overlays", {"-map", "0:V:0", "-vf", filter, "-v", "warning"}));
   return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
@@ -330,6 +333,7 @@ Result<json::Raw> overlayImage(VideoSession& session, const Context& context, co
   auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
 
   VideoImageOverlay overlay{.width = std::max(1, int(render.video.width * arguments.width)),
+                            .colors = render.video.colors,
                             .opacity = arguments.opacity,
                             .start = arguments.start,
                             .fade = arguments.fade};

@@ -183,9 +183,11 @@ Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay) {
     return fmt::format("(main_{0}-overlay_{0})/2", side);
   };
   // Nothing comes after the video's last picture: else that would stay until the image leaves.
-  return fmt::format("{}[logo];[0]{}[film];[film][logo]overlay=x={}:y={}:enable='between(t,{},{})':eof_action=pass",
-                     graph, evenPictures, along("w", place->isLeft(), place->isRight()),
-                     along("h", place->isTop(), place->isBottom()), start, end);
+  return fmt::format(
+      "{0},{1},format=yuva420p[logo];[0]{2},{1},format=yuv420p[film];"
+      "[film][logo]overlay=x={3}:y={4}:enable='between(t,{5},{6})':eof_action=pass",
+      graph, overlay.colors, evenPictures, along("w", place->isLeft(), place->isRight()),
+      along("h", place->isTop(), place->isBottom()), start, end);
 }
 
 }  // namespace pelora::studio

@@ -58,7 +58,8 @@ Result<std::string> buildOverlayASS(int width, int height, const std::vector<Vid
 
 struct VideoImageOverlay {
   std::string position = "top-right";
-  int width = 0;  // in pixels of the video
+  int width = 0;       // in pixels of the video
+  std::string colors;  // the filter for those of the video
   double opacity = 1;
   double start = 0, end = 0, fade = 0;  // in seconds
 };
