@@ -113,7 +113,7 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   transcribe();
   EXPECT_EQ(read("intermediates/transcript.md"), "corrected");
   fs::remove_all(workspace / "intermediates/transcripts");  // earlier releases had none
-  put("media/b.mov", "film");
+  put("media/b.mov", "second film");
   EXPECT_THAT(call(transcribeTool(session), R"({"media":"media/b.mov"})"), HasSubstr(R"("reused": false)"));
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": true)")) << "that of each film stays";
   EXPECT_EQ(read("intermediates/transcript.md"), "corrected");
@@ -125,8 +125,9 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   fs::rename(workspace / "take-2.mov", workspace / "media/take-1.mov");
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
 
-  // The same name, now for a file elsewhere.
-  fs::rename(workspace / "media/take-1.mov", machine.home() / "film.mov");
+  // The same name, now for a film elsewhere.
+  fs::remove(workspace / "media/take-1.mov");
+  put(machine.home() / "film.mov", "third film");
   auto link = [&](const std::string& source) {
     put("media/.links.json", json::encode(std::vector{VideoMediaLink{"take-1.mov", source}}));
   };
@@ -137,6 +138,46 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   EXPECT_EQ(timesHeard(), 4);
   link("/missing.mov");
   EXPECT_EQ(transcribe(), "take-1.mov is linked from /missing.mov, which is not reachable right now");
+}
+
+TEST_F(TranscriptionTest, IsKnownForEachCopyOfTheRecording) {
+  const std::string film(3 << 20, 'a');
+  put("media/take-1.mov", film);
+  transcribe();
+  put("intermediates/transcript.md", "- Media: media/take-1.mov\nCorrected.");
+  for (std::string media : {"media/take-1.mov", "take-1.mov", "media/day 1/first.mov"}) {
+    put(workspace / media, film);  // written anew, at another time
+    EXPECT_THAT(call(transcribeTool(session), fmt::format(R"({{"media":"{}"}})", media)),
+                AllOf(HasSubstr(R"("reused": true)"), HasSubstr(fmt::format(R"("media": "{}")", media))));
+    EXPECT_EQ(read("intermediates/transcript.md"), fmt::format("- Media: {}\nCorrected.", media));
+  }
+  EXPECT_EQ(timesHeard(), 1);
+  put("media/take-1.mov", film.substr(1 << 20) + std::string(1 << 20, 'b'));
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)")) << "another one, as long as the first";
+}
+
+TEST_F(TranscriptionTest, ReplacesNothingThatPeopleHaveCorrected) {
+  auto textsWith = [&](std::string_view words) {
+    int count = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(workspace / "intermediates")) {
+      count += entry.is_regular_file() && need(files::read(entry.path())).find(words) != std::string::npos;
+    }
+    return count;
+  };
+  transcribe();
+  put("intermediates/transcripts/media/take-1.mov.md", "corrected there");
+  put("intermediates/transcript.md", "corrected here");
+  transcribe(R"(,"force":true)");
+  put("intermediates/transcript.md", "corrected again");
+  put("media/take-1.mov", "another film");
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
+  EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja."));
+  for (auto words : {"corrected there", "corrected here", "corrected again"}) EXPECT_EQ(textsWith(words), 1) << words;
+  EXPECT_EQ(read("intermediates/replaced-transcripts/media/take-1.mov.md"), "corrected there");
+
+  put("intermediates/transcript.json", "{ \"segments\": [ corrected badly");
+  call(transcribeTool(session), R"({"media":"media/take-1.mov"})");
+  EXPECT_EQ(textsWith("corrected badly"), 1);
 }
 
 TEST_F(TranscriptionTest, TimesWordsWithAScriptThatTheUserKnows) {

@@ -44,6 +44,7 @@ struct VideoTranscript {
   std::string alignment;      // "word" or "segment": how exact the times are
   std::string alignmentNote;  // what that means for cuts
   Time generatedAt;           // what has changed in the recording since then isn't in here
+  std::string recording;      // a mark by which each copy of it is known
   std::vector<VideoTranscriptSegment> segments;
 
   void members(auto&& json) {
@@ -56,6 +57,7 @@ struct VideoTranscript {
     json("alignment", alignment);
     json("alignmentNote", alignmentNote);
     json("generatedAt", generatedAt);
+    json("recording", recording, json::OmitEmpty);
     json("segments", segments);
   }
 };
@@ -67,13 +69,14 @@ VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media,
 inline constexpr auto transcriptPath = "intermediates/transcript.json",
                       transcriptTextPath = "intermediates/transcript.md";
 
-// The saved one, if it is of the same recording as `wanted` and that hasn't changed since. It takes the
-// place of the last one.
+// The saved one of the same recording, whatever that was called then and wherever it lay. It takes the place of the
+// last one.
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source);
 
 // Also as a text for people, beside it, and both once more below intermediates/transcripts, where those of all
-// recordings stay: each took hours.
+// recordings stay: each took hours. Another text that was there goes to intermediates/replaced-transcripts: people
+// correct them.
 Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript);
 
 std::string videoTimecode(double seconds);  // "01:02:05.500"

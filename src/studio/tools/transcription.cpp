@@ -45,7 +45,7 @@ constexpr auto schema = R"json({
     },
     "force": {
       "type": "boolean",
-      "description": "Transcribe again even when a saved transcript for this media exists."
+      "description": "Transcribe again even when a saved transcript for this media exists. That one goes to intermediates/replaced-transcripts/: take over what people have corrected in it."
     }
   },
   "required": ["media"]
