@@ -167,4 +167,10 @@ Result<> addSearchTokens(sqlite3* connection, const SearchRules& names) {
   return fail("SQLite has no full-text search");
 }
 
+std::string composed(const std::string& text) {
+  const std::unique_ptr<char, decltype(&g_free)> composed(
+      g_utf8_normalize(text.data(), gssize(text.size()), G_NORMALIZE_NFC), &g_free);
+  return composed ? composed.get() : text;
+}
+
 }  // namespace pelora

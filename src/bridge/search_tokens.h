@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "base/result.h"
 
 struct sqlite3;
@@ -27,5 +29,8 @@ inline constexpr SearchRules earlierSearchRules[] = {{"porter", "anyscript"}};
 // Also makes stem_behind_others(word) known: what indexes of this kind keep of a word behind others that it is written
 // together with, "protokol" of "Protokoll" in "Übergabeprotokoll".
 Result<> addSearchTokens(sqlite3* connection, const SearchRules& names = searchRules);
+
+// With each letter and its marks in one, as all write them but Macs in the names of files.
+std::string composed(const std::string& text);
 
 }  // namespace pelora

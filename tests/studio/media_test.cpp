@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -93,6 +94,21 @@ TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
   fs::rename(disks / "USB2", disks / "USB");
   file("disks/USB/DCIM/1.mov", "party, with a title");
   EXPECT_EQ(film("1 (2).mov"), "party, with a title");
+}
+
+TEST_F(MediaRoutesTest, KnowNamesByMacsAsAgentsWriteThem) {
+  const std::string byMac = "Mu\u0308ller 3.45\u202FPM.mov", written = "M\u00FCller 3.45 PM.mov";
+  const auto film = file(byMac).string();
+  for (auto mode : {"copy", "link"}) {
+    EXPECT_THAT(import({film}, mode), testing::HasSubstr(fmt::format(R"("dest":"{}")", written)));
+    EXPECT_TRUE(resolveVideoMediaSource(workspace, "media/" + written)) << mode;
+    fs::remove(workspace / "media" / written);
+  }
+  fs::remove(workspace / "media/.links.json");
+  fs::rename(film, workspace / "media" / byMac);  // by a file manager
+  for (const auto& name : {written, "media/" + written, byMac}) {
+    EXPECT_EQ(need(resolveVideoMediaSource(workspace, name)).filename(), byMac);
+  }
 }
 
 TEST_F(MediaRoutesTest, ImportTheMediaOfAFolder) {

@@ -1,6 +1,7 @@
 #include "studio/workspace/media_bin.h"
 
 #include <fcntl.h>
+#include <re2/re2.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/whole_copy.h"
+#include "bridge/search_tokens.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/workspace/managed_files.h"
 #include "studio/workspace/workspaces.h"
@@ -64,6 +66,13 @@ void locate(VideoMediaLink& link, const Time& listed, Neighbours& neighbours) {
       if (isFile(place) && isSame()) return take(place);
     }
   }
+}
+
+// A name as pages and agents write it, who can't tell the letters and blanks apart that Macs put into some.
+std::string asWritten(const std::string& name) {
+  auto written = composed(text::repair(name));
+  RE2::GlobalReplace(&written, R"(\p{Zs})", " ");
+  return written;
 }
 
 bool isLinked(const std::vector<VideoMediaLink>& links, std::string_view name) {
@@ -147,12 +156,19 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
   for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
     if (auto file = resolveWorkspaceFile(workspace, path); file && videoToolFileIsRegular(*file)) return file;
   }
-  const auto path = fs::path(name).lexically_normal();
+  const auto path = fs::path(asWritten(std::string(name))).lexically_normal();
   for (const auto& link : TRY(readVideoLinks(workspace))) {
-    if (path != link.name && path != fs::path("media") / link.name) continue;
+    const fs::path linked = asWritten(link.name);
+    if (path != linked && path != "media" / linked) continue;
     // As a whole path, since tools take "http:/…" for an address.
     if (!link.isMissing) return fs::absolute(link.source);
     return fail("{} is linked from {}, which is not reachable right now", link.name, link.source);
+  }
+  for (const auto& folder : {path.parent_path(), "media" / path.parent_path()}) {
+    for (const auto& entry : videoFileEntries(workspace / folder).value_or(std::vector<VideoFileEntry>())) {
+      if (path.filename() == asWritten(entry.name))
+        return resolveWorkspaceFile(workspace, (folder / entry.name).string());
+    }
   }
   return fail("no media file or link named {} in this workspace", name);
 }
@@ -201,7 +217,7 @@ Result<std::string> videoImportDestName(std::string_view source) {
   if (!isName || text::sameIgnoringCase(name, linkFile)) {
     return fail("invalid destination file name {}", text::quote(name));
   }
-  return text::repair(name);  // or no page could name it
+  return asWritten(std::string(name));
 }
 
 std::string numberedFileName(const std::string& name, int number) {
