@@ -54,10 +54,12 @@ constexpr std::string_view videoStudioInstructions =
     "choose rather than silently rewriting either. media/.links.json lists linked source files that live outside the "
     "workspace: read each entry's absolute source path in place (ffmpeg reads absolute paths) and never assume that a "
     "bin file exists physically in media/. When a linked source is unreachable or has another size than listed, stop "
-    "and tell the user which file is offline instead of cutting around it. Transcriptions and renders take long: wait "
-    "until the tool has given its result, because whatever still runs when you answer is stopped. project.json belongs "
-    "to Pelora: never change or replace it. Folders beside this one may be the user's copies of the project: leave "
-    "them alone. When the user misses films or changes that such a copy may hold, name this folder, and say that "
+    "and tell the user which file is offline instead of cutting around it. Macs write blanks and accents in names "
+    "otherwise than you: where a command doesn't find a listed file, use wildcards. Put finished films right into "
+    "renders/, not into folders there: the user sees and publishes no others. Transcriptions and renders take long: "
+    "wait until the tool has given its result, because whatever still runs when you answer is stopped. project.json "
+    "belongs to Pelora: never change or replace it. Folders beside this one may be the user's copies of the project: "
+    "leave them alone. When the user misses films or changes that such a copy may hold, name this folder, and say that "
     "Pelora goes on in the copy once the user has taken project.json out of this one.";
 
 // Tells the watch whether a tool is at work: a transcription takes hours in which the agent says nothing else.
