@@ -212,7 +212,8 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before) {
-  const auto stood = commitOf(context, run.record().folder(), "HEAD").value_or("");
+  const auto folder = run.record().folder();
+  const auto stood = gitCurrentBranch(context, folder) ? "" : commitOf(context, folder, "HEAD").value_or("");
   auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context, run, emit, before);
   const auto record = run.record();

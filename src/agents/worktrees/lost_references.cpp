@@ -2,6 +2,7 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
+#include "agents/worktrees/staging.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -83,9 +84,8 @@ std::string howToRestore(std::string_view name, const std::string& commit) {
         commit);
   }
   return fmt::format(
-      "\n\nSince the run began, a stash entry of the repository has gone. To have it back: git stash store {}\nIf it "
-      "was "
-      "the agent, the changes have something of it: look before you promote them.\n",
+      "\n\nSince the run began, a stash entry of the repository has gone. To have it back: git stash store {}\n"
+      "If it was the agent, the changes have something of it: look before you promote them.\n",
       commit);
 }
 
@@ -93,28 +93,64 @@ std::string subjectOf(const Context& context, const fs::path& repository, const 
   return gitAnswer(context, repository, {"log", "-1", "--format=%s", commit}).value_or("");
 }
 
-// Takes a change out of the files where it isn't committed. `change` is what `git diff-tree` gets for it. False unless
-// all of it was there.
-bool takeOut(const Context& context, const GitFolder& worktree, std::vector<std::string> change) {
-  const Variables literally{{"GIT_LITERAL_PATHSPECS", "1"}};
-  change.insert(change.begin(), {"diff-tree", "-r", "--no-commit-id", "--binary"});
-  auto list = change;
-  list.insert(list.end(), {"--name-only", "-z"});
-  const auto changed = gitRun(context, worktree, std::move(list)).output;
-  const auto files = listedNames(changed);
-  return !files.empty() &&
-         std::ranges::count_if(files, [&](std::string_view name) {
-           auto patch = change;
-           patch.insert(patch.end(), {"--", std::string(name)});
-           auto status = gitRun(context, worktree,
-                                {"status", "--porcelain", "--untracked-files=all", "--", std::string(name)}, literally);
-           if (status.output.empty()) return false;
-           auto text = gitRun(context, worktree, std::move(patch), literally).output;
-           return gitRun(context, worktree, {"apply", "--reverse", "--whitespace=nowarn"}, {}, text)
-               .succeeded()
-               .has_value();
-         }) == std::ssize(files);
-}
+// Takes entries of the user's that the agent has popped out of its worktree.
+class Popped {
+ public:
+  Popped(const Context& context, const Note& before, const fs::path& worktree, Time begun)
+      : context_(context),
+        worktree_(openFolder(context, worktree)),
+        users_{checkoutOf(context, before.repository)},
+        begun_(begun) {
+    eachLine(before.references, [&](const std::string& commit, std::string_view name) {
+      if (name == before.branch) start_ = commit;
+    });
+  }
+
+  // `change` is what `git diff-tree` gets for it. False unless all of it was there.
+  bool takeOut(std::vector<std::string> change) {
+    change.insert(change.begin(), {"diff-tree", "-r", "--no-commit-id", "--binary"});
+    auto list = change;
+    list.insert(list.end(), {"--name-only", "-z"});
+    const auto changed = gitRun(context_, worktree_, std::move(list)).output;
+    const auto files = listedNames(changed);
+    return !files.empty() &&
+           std::ranges::count_if(files, [&](auto name) { return takeOut(change, std::string(name)); }) ==
+               std::ssize(files);
+  }
+
+  // The agent may have committed it by itself, also more than once. What is to be pushed must not have it.
+  void leaveNoCommits(const std::string& branch) {
+    bool isOnBranch = gitCurrentBranch(context_, worktree_.path).value_or("") == branch;
+    if (isCommitted_ && isOnBranch && isAncestor(context_, worktree_.path, start_, "HEAD"))
+      orLog(context_, "git reset", successOf(gitRun(context_, worktree_, {"reset", "--soft", start_})));
+  }
+
+ private:
+  bool takeOut(std::vector<std::string> patch, const std::string& name) {
+    auto ask = [&](std::vector<std::string> arguments) {
+      arguments.insert(arguments.end(), {"--", name});
+      return gitRun(context_, worktree_, std::move(arguments), {{"GIT_LITERAL_PATHSPECS", "1"}}).output;
+    };
+    bool isCommitted = !start_.empty() && !ask({"diff", "--name-only", start_, "HEAD"}).empty();
+    if (!isCommitted && ask({"status", "--porcelain", "--untracked-files=all"}).empty()) return false;
+    const auto text = ask(std::move(patch));
+    auto undo = [&](const GitFolder& folder, std::vector<std::string> arguments) {
+      arguments.insert(arguments.begin(), {"apply", "--reverse", "--whitespace=nowarn"});
+      return gitRun(context_, folder, std::move(arguments), {}, text).succeeded().has_value();
+    };
+    // The user has popped it, and the agent has come to the same.
+    if (changeTime(users_.path / name) > begun_ && undo(users_, {"--check"})) return false;
+    if (!undo(worktree_, {})) return false;
+    isCommitted_ |= isCommitted;
+    return true;
+  }
+
+  const Context& context_;
+  const GitFolder worktree_, users_;
+  const Time begun_;
+  std::string start_;  // of the run's branch
+  bool isCommitted_ = false;
+};
 
 // Work that the agent has put aside and not brought back, as when its time was up.
 void tellOfStashes(const Context& context, const Note& before, std::string_view left, const ReportLoss& report) {
@@ -184,17 +220,21 @@ void returnStashes(const Context& context, const fs::path& note, const fs::path&
   auto before = text ? json::decode<Note>(*text) : fail(text.error());
   if (!before) return;
   const auto left = stashesOf(context, before->repository);
-  const auto folder = openFolder(context, worktree);
+  std::vector<std::string> gone;
   eachLine(before->references, [&](const std::string& commit, std::string_view name) {
-    if (name != "stash" || left.find(commit) != std::string::npos) return;
+    if (name == "stash" && left.find(commit) == std::string::npos) gone.push_back(commit);
+  });
+  if (gone.empty()) return;
+  Popped popped(context, *before, worktree, changeTime(note));
+  for (const auto& commit : gone) {
     bool hadNew =
         gitRun(context, worktree, {"rev-parse", "--verify", "--quiet", commit + "^3"}).succeeded().has_value();
-    bool isOut = takeOut(context, folder, {commit + "^1", commit}) &&
-                 (!hadNew || takeOut(context, folder, {"--root", commit + "^3"}));
+    bool isOut = popped.takeOut({commit + "^1", commit}) && (!hadNew || popped.takeOut({"--root", commit + "^3"}));
     auto subject = subjectOf(context, worktree, commit);
     if (isOut)
-      orLog(context, "git stash", successOf(gitRun(context, folder, {"stash", "store", "-m", subject, commit})));
-  });
+      orLog(context, "git stash", successOf(gitRun(context, worktree, {"stash", "store", "-m", subject, commit})));
+  }
+  popped.leaveNoCommits(before->branch);
 }
 
 void keepLostReferences(const Context& context, const fs::path& note, const ReportLoss& report) {

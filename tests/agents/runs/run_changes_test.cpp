@@ -442,6 +442,34 @@ TEST_F(RunChanges, HaveNothingThatTheUserHadPutAside) {
   EXPECT_THAT(said, HasSubstr("The agent has left work in a stash"));
 }
 
+// What is promoted would have it, too.
+TEST_F(RunChanges, HaveNothingThatTheUserHadPutAsideInTheAgentsOwnCommits) {
+  user.write("app/code", "one\ntwo\nkey\n");
+  user.git({"stash", "-q"});
+  auto run = start(user.order("run-1"));
+  commitIn(worktree);
+  user.git({"stash", "pop"}, worktree);
+  user.write(worktree / "work", "done");
+  user.git({"add", "-A"}, worktree);
+  user.git({"commit", "-q", "-m", "Work"}, worktree);
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"log", "--format=", "--name-only", "main..work-run-1", "--", "code"}), "");
+  EXPECT_EQ(user.git({"show", "work-run-1:work"}), "done");
+  EXPECT_NE(user.git({"stash", "list"}), "");
+  EXPECT_THAT(said, Not(HasSubstr("on no branch")));
+}
+
+TEST_F(RunChanges, KeepWhatTheUserHasTakenOutOfAStash) {
+  user.write("app/code", "one\ntwo\nthree\n");
+  user.git({"stash", "-q"});
+  auto run = start(user.order("run-1"));
+  user.git({"stash", "pop"});
+  user.write(worktree / "code", "one\ntwo\nthree\n");
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "code");
+  EXPECT_EQ(user.git({"stash", "list"}), "");
+}
+
 // Agents make them for their helpers.
 TEST_F(RunChanges, HaveNoOtherWorktreesOfTheRepository) {
   auto run = start(user.order("run-1"));
