@@ -120,7 +120,11 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
                         makeHasTarget(makefile, "build") ? "make build" : ""};
   if (!make.testCmd.empty() || !make.buildCmd.empty()) return make;
   if (fileExists(workspace / "pyproject.toml") || fileExists(workspace / "setup.py")) return {"pytest", ""};
-  return compiledProjectCommands(workspace);
+  auto compiled = compiledProjectCommands(workspace);
+  // Without its tool, each iteration would fail, and no agent could mend that.
+  const std::string_view program = text::split(compiled.testCmd, " ").front();
+  bool isOwn = program.starts_with("./");
+  return isOwn || findProgram(program, environmentVariable("PATH")) ? compiled : DetectedCommands();
 }
 
 void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected) {

@@ -32,7 +32,11 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
        "cmake -S . -B build/checked && cmake --build build/checked -j 2"},
       {{{"pom.xml", ""}, {"mvnw", ""}}, "./mvnw -B test", ""},
       {{{"Shop.sln", ""}}, "dotnet test", "dotnet build"},
+      {{{"build.gradle", ""}}, "", ""},  // which isn't installed
       {{}, "", ""}};
+  fakes::Folder programs;
+  for (const auto* name : {"ctest", "dotnet"}) fakes::need(files::create(programs.path() / name, "", 0755));
+  fakes::Variable path("PATH", programs.path());
   for (const auto& [contents, test, build] : cases) {
     fakes::Folder folder;
     for (const auto& [name, content] : contents) {
