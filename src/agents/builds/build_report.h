@@ -25,7 +25,7 @@ struct BuildReport {
   std::string stopReason;  // "time_limit", or "cancelled" by the user; empty where it was cut off
   std::optional<BuildCheckResult> buildResult, testResult;  // with the last 40 lines of the output
   std::string agentError;                                   // why an iteration couldn't go on
-  std::string unanswered;                                   // what its agent has asked, and nobody has answered
+  std::string unanswered;                                   // what its agent has asked or said instead of a change
   std::string gateVerdict;
   bool gateDegraded = false;
   std::string gateReviewer;

@@ -70,12 +70,16 @@ class BuildWorker : AutoBuildDeps {
       auto done = commitAll(ending, "code-agent: " + run_->record().task);
       if (!done) committed = fail(done.error());
     }
-    auto& unanswered = report.unanswered = inputs_->questions->text();
+    auto unanswered = inputs_->questions->text();
     if (!unanswered.empty()) unanswered = "Nobody has answered in time: " + unanswered;
     if (report.stopReason == "time_limit") report.agentError = unanswered.empty() ? trouble_ : unanswered;
     auto run = run_->record();
     report.lifecycleEvidence = run.lifecycleEvidence;
-    report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
+    const auto head = commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or("");
+    report.keepOnlyFor(head);
+    // Where it has changed nothing, its last words mostly ask for something.
+    bool isAnswer = unanswered.empty() && report.agentError.empty() && head == run.startCommit;
+    report.unanswered = isAnswer ? runtime::withoutSecrets(tailLines(text::trim(words_), 40)) : unanswered;
     run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
     emitFrame(reportFrame(report));
     if (!hasBegun) return {};
@@ -169,6 +173,7 @@ class BuildWorker : AutoBuildDeps {
     auto* driver = TRY(findDriver(run, task_.drivers));
     saved_ = {};
     if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
+    const auto before = task_.generation->contentString().size();
     auto done = driver->run(context_, {.run = run,
                                        .inputs = inputs_,
                                        .credentials = run_->credentials(),
@@ -178,6 +183,8 @@ class BuildWorker : AutoBuildDeps {
                                        .output = emit_,
                                        .once = true,
                                        .onContainerLeft = noteContainerOf(run_)});
+    const auto said = task_.generation->contentString();
+    words_ = said.substr(std::min(before, said.size()));
     if (done) return done;
     auto error = withoutSecrets(done.error());
     if (error.text().starts_with("exit status")) error = error.in(run.cli);
@@ -368,6 +375,7 @@ class BuildWorker : AutoBuildDeps {
   std::set<std::string> warned_;
   std::string installedFor_;  // the commit whose packages are there; empty: those of the start
   bool hasWorked_ = false;
+  std::string words_;                 // of the agent's last turn
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
   std::string lacks_;                 // what of the user's isn't in the worktree, for its agent
   std::string trouble_;               // what the present step waits for, or has waited for

@@ -113,9 +113,9 @@ class Popped {
     list.insert(list.end(), {"--name-only", "-z"});
     const auto changed = gitRun(context_, worktree_, std::move(list)).output;
     const auto files = listedNames(changed);
-    return !files.empty() &&
-           std::ranges::count_if(files, [&](auto name) { return takeOut(change, std::string(name)); }) ==
-               std::ssize(files);
+    return !files.empty() && std::ranges::count_if(files, [&](auto name) {
+                               return takeOut(change, std::string(name));
+                             }) == std::ssize(files);
   }
 
   // The agent may have committed it by itself, also more than once. What is to be pushed must not have it.

@@ -105,8 +105,8 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   if (words.find("[rejected]") != words.npos) {
     return fail(
-        "git push {} failed: somebody else has pushed there. The result is kept on this device: merge that branch or "
-        "delete it, and start this step again",
+        "git push {} failed: somebody else has pushed there. The result is kept on this device: merge what you want of "
+        "that branch, delete it, and start this step again",
         branch);
   }
   return fail(agents::withKindOfWords(Error(fmt::format("git push {} failed: {}", branch, text::trim(words)))));

@@ -480,6 +480,14 @@ TEST_F(BuildsTest, GetAllOfTheWorkOntoTheBranch) {
   }
 }
 
+TEST_F(BuildsTest, TellWhatTheAgentHasSaidInsteadOfAChange) {
+  agent.work = [](auto&, const TurnTask& task) -> Result<> {
+    task.output("Euros or francs?\n");
+    return {};
+  };
+  EXPECT_EQ(reportOf(build(request()))["unanswered"], "Euros or francs?");
+}
+
 // The agent hears of it before it works for nothing.
 TEST_F(BuildsTest, GoOnWithWhatCouldNotBeCommitted) {
   agent.work = [](auto& context, const TurnTask& task) -> Result<> {
