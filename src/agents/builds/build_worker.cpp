@@ -228,7 +228,7 @@ class BuildWorker : AutoBuildDeps {
   // After an iteration's first commit, only the project's commands have worked.
   Result<bool> commitAll(const Context& context, const std::string& message) {
     return commitWorktree(task_.bridge, context, *run_, message,
-                          saved_.commit.empty() ? Workers::agent : Workers::commands);
+                          saved_.commit.empty() ? Workers::agent : Workers::commands, emit_);
   }
 
   // So it mostly is after the gates. In a large repository this is much faster than staging everything to find that

@@ -39,12 +39,19 @@ Result<> commitStaged(const Context& context, const GitFolder& worktree, std::st
 
 // Agents and build commands check out earlier versions and stay there. Commits made on such a detached HEAD join the
 // run's branch if they continue it, else they are kept under a reference of their own.
-Result<> returnToBranch(const Context& context, const RunRecord& run) {
+Result<> returnToBranch(const Context& context, const RunRecord& run, const Emit& emit) {
   const fs::path worktree = run.folder();
   const auto branch = "refs/heads/" + run.branch;
   auto stood = TRY(commitOf(context, worktree, branch));
   bool goesOn = stood.empty() || isAncestor(context, worktree, branch, "HEAD");
-  if (!goesOn) TRY(keepDetachedCommits(context, worktree));
+  if (!goesOn) {
+    TRY(keepDetachedCommits(context, worktree));
+    auto commit = TRY(commitOf(context, worktree, "HEAD"));
+    if (emit && !isReferenced(context, run.workspace, commit)) {
+      emit(fmt::format("{}The agent has made commits on no branch, too. To have them: git branch {}-kept {}\n",
+                       gapAfterAgent(run), run.branch, commit));
+    }
+  }
   std::vector<std::string> checkout{"checkout", "--quiet", "--no-recurse-submodules", "--no-overwrite-ignore",
                                     run.branch, "--"};
   if (goesOn) checkout.insert(checkout.end() - 2, "-B");
@@ -174,7 +181,7 @@ std::string leftInSubmodules(const Config& config, const Context& context, const
 
 // In the user's checkout, their branch, merges and earlier files stay as they are.
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message,
-                            Workers workers) {
+                            Workers workers, const Emit& emit) {
   const auto record = run.record();
   const auto config = bridge.config();
   TRY(checkWorktree(*config, context, record));
@@ -187,7 +194,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   if (isOwn) returnStashes(context, referenceNoteOf(*config, record.id), folder);
   auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
   if (isOwn && left.head.branch.empty()) {
-    TRY(returnToBranch(context, record));
+    TRY(returnToBranch(context, record, emit));
     left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
   }
   TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
@@ -212,15 +219,8 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before) {
-  const auto folder = run.record().folder();
-  const auto stood = gitCurrentBranch(context, folder) ? "" : commitOf(context, folder, "HEAD").value_or("");
-  auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
+  auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task, Workers::agent, emit);
   auto told = finalizeDiff(bridge, context, run, emit, before);
-  const auto record = run.record();
-  if (committed.value_or(false) && !stood.empty() && !isReferenced(context, record.workspace, stood)) {
-    emit(fmt::format("\nThe agent has made commits on no branch, too. To have them: git branch {}-kept {}\n",
-                     record.branch, stood));
-  }
   if (committed) return told;
   if (told || committed.error().text() == told.error().text()) return fail(committed.error());
   return fail("{}\n{}", committed.error().text(), told.error().text());

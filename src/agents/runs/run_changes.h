@@ -18,9 +18,9 @@ inline std::string_view gapAfterAgent(const RunRecord& run) { return run.isInCon
 
 // Commits all that the agent has left; nothing to commit is no error. If it has switched to a new branch, that becomes
 // the run's. Returns false while the branch is being rebased: the next turn commits then. Fails with `unfinished` when
-// the agent can mend the cause itself, such as conflicts.
+// the agent can mend the cause itself, such as conflicts. `emit` hears of commits that are on no branch.
 Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message,
-                            Workers workers = Workers::agent);
+                            Workers workers = Workers::agent, const Emit& emit = {});
 
 // Notes in the record which files the branch changes, and reports them, together with lost branches and stashes of the
 // user (keepLostReferences). `before` is given after a failed turn: the branch's commit before it. If that is still the
