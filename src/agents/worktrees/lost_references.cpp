@@ -106,16 +106,29 @@ class Popped {
     });
   }
 
-  // `change` is what `git diff-tree` gets for it. False unless all of it was there.
-  bool takeOut(std::vector<std::string> change) {
-    change.insert(change.begin(), {"diff-tree", "-r", "--no-commit-id", "--binary"});
-    auto list = change;
-    list.insert(list.end(), {"--name-only", "-z"});
-    const auto changed = gitRun(context_, worktree_, std::move(list)).output;
-    const auto files = listedNames(changed);
-    return !files.empty() && std::ranges::count_if(files, [&](auto name) {
-                               return takeOut(change, std::string(name));
-                             }) == std::ssize(files);
+  // False unless all of it was there.
+  bool takeOut(const std::string& entry) {
+    bool hadNew = !objectOf(entry + "^3").empty();
+    bool isOut = takeOut({entry + "^1", entry});
+    return (!hadNew || takeOut({"--root", entry + "^3"})) && isOut;
+  }
+
+  // Where `git stash pop` meets a conflict, it changes files all the same, and keeps the entry.
+  void takeOutConflict(const std::string& entry) {
+    const auto listed = gitRun(context_, worktree_, {"diff", "--name-only", "--diff-filter=U", "-z"}).output;
+    const auto files = listedNames(listed);
+    auto isOfEntry = [&](std::string_view file) {
+      auto theirs = objectOf(fmt::format(":3:{}", file));
+      return !theirs.empty() && theirs == objectOf(fmt::format("{}:{}", entry, file));
+    };
+    auto isUnderWay = [&](const std::string& head) { return !objectOf(head).empty(); };
+    const std::array<std::string, 4> heads = {"MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"};
+    if (std::ranges::none_of(files, isOfEntry) || std::ranges::any_of(heads, isUnderWay)) return;
+    std::vector<std::string> restore{"restore", "--source=HEAD", "--staged", "--worktree", "--"};
+    restore.insert(restore.end(), files.begin(), files.end());
+    auto restored = gitRun(context_, worktree_, std::move(restore), {{"GIT_LITERAL_PATHSPECS", "1"}});
+    orLog(context_, "git restore", successOf(restored));
+    takeOut(entry);
   }
 
   // The agent may have committed it by itself, also more than once. What is to be pushed must not have it.
@@ -126,6 +139,20 @@ class Popped {
   }
 
  private:
+  std::string objectOf(const std::string& name) const {
+    return gitAnswer(context_, worktree_.path, {"rev-parse", "--verify", "--quiet", name}).value_or("");
+  }
+
+  // `change` is what `git diff-tree` gets for it.
+  bool takeOut(std::vector<std::string> change) {
+    change.insert(change.begin(), {"diff-tree", "-r", "--no-commit-id", "--binary"});
+    auto list = change;
+    list.insert(list.end(), {"--name-only", "-z"});
+    const auto changed = gitRun(context_, worktree_, std::move(list)).output;
+    const auto files = listedNames(changed);
+    auto isOut = [&](std::string_view name) { return takeOut(change, std::string(name)); };
+    return std::ranges::count_if(files, isOut) == std::ssize(files);
+  }
   bool takeOut(std::vector<std::string> patch, const std::string& name) {
     auto ask = [&](std::vector<std::string> arguments) {
       arguments.insert(arguments.end(), {"--", name});
@@ -224,14 +251,14 @@ void returnStashes(const Context& context, const fs::path& note, const fs::path&
   eachLine(before->references, [&](const std::string& commit, std::string_view name) {
     if (name == "stash" && left.find(commit) == std::string::npos) gone.push_back(commit);
   });
-  if (gone.empty()) return;
+  const auto last = left.substr(0, left.find(' '));
+  bool isUsers = !last.empty() && before->references.find(last) != std::string::npos;
+  if (gone.empty() && !isUsers) return;
   Popped popped(context, *before, worktree, changeTime(note));
+  if (isUsers) popped.takeOutConflict(last);
   for (const auto& commit : gone) {
-    bool hadNew =
-        gitRun(context, worktree, {"rev-parse", "--verify", "--quiet", commit + "^3"}).succeeded().has_value();
-    bool isOut = popped.takeOut({commit + "^1", commit}) && (!hadNew || popped.takeOut({"--root", commit + "^3"}));
     auto subject = subjectOf(context, worktree, commit);
-    if (isOut)
+    if (popped.takeOut(commit))
       orLog(context, "git stash", successOf(gitRun(context, worktree, {"stash", "store", "-m", subject, commit})));
   }
   popped.leaveNoCommits(before->branch);

@@ -444,8 +444,8 @@ TEST_F(RunChanges, HaveNothingThatTheUserHadPutAside) {
 
 // What is promoted would have it, too.
 TEST_F(RunChanges, HaveNothingThatTheUserHadPutAsideInTheAgentsOwnCommits) {
-  user.write("app/code", "one\ntwo\nkey\n");
-  user.git({"stash", "-q"});
+  user.write("app/key", "secret");
+  user.git({"stash", "-q", "-u"});
   auto run = start(user.order("run-1"));
   commitIn(worktree);
   user.git({"stash", "pop"}, worktree);
@@ -453,10 +453,27 @@ TEST_F(RunChanges, HaveNothingThatTheUserHadPutAsideInTheAgentsOwnCommits) {
   user.git({"add", "-A"}, worktree);
   user.git({"commit", "-q", "-m", "Work"}, worktree);
   fakes::need(collect(*run));
-  EXPECT_EQ(user.git({"log", "--format=", "--name-only", "main..work-run-1", "--", "code"}), "");
+  EXPECT_EQ(user.git({"log", "--format=", "--name-only", "main..work-run-1", "--", "key"}), "");
   EXPECT_EQ(user.git({"show", "work-run-1:work"}), "done");
   EXPECT_NE(user.git({"stash", "list"}), "");
   EXPECT_THAT(said, Not(HasSubstr("on no branch")));
+}
+
+TEST_F(RunChanges, HaveNothingOfAStashThatMeetsAConflict) {
+  user.write("app/key", "none\n");
+  user.commitAll("Key");
+  user.write("app/key", "secret\n");
+  user.write("app/code", "the user's\n");
+  user.write("app/new.env", "secret\n");
+  user.git({"stash", "-q", "-u"});
+  user.write("app/code", "newer\n");
+  user.commitAll("Newer");
+  auto run = start(user.order("run-1"));
+  EXPECT_FALSE(gitRun(user.patience, worktree, {"stash", "pop"}).succeeded());
+  user.write(worktree / "work", "done");
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "work");
+  EXPECT_NE(user.git({"stash", "list"}), "");
 }
 
 TEST_F(RunChanges, KeepWhatTheUserHasTakenOutOfAStash) {
