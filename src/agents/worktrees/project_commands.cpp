@@ -119,12 +119,12 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
   DetectedCommands make{makeHasTarget(makefile, "test") ? "make test" : "",
                         makeHasTarget(makefile, "build") ? "make build" : ""};
   if (!make.testCmd.empty() || !make.buildCmd.empty()) return make;
-  if (fileExists(workspace / "pyproject.toml") || fileExists(workspace / "setup.py")) return {"pytest", ""};
-  auto compiled = compiledProjectCommands(workspace);
+  bool isPython = fileExists(workspace / "pyproject.toml") || fileExists(workspace / "setup.py");
+  auto usual = isPython ? DetectedCommands{"pytest", ""} : compiledProjectCommands(workspace);
   // Without its tool, each iteration would fail, and no agent could mend that.
-  const std::string_view program = text::split(compiled.testCmd, " ").front();
+  const std::string_view program = text::split(usual.testCmd, " ").front();
   bool isOwn = program.starts_with("./");
-  return isOwn || findProgram(program, environmentVariable("PATH")) ? compiled : DetectedCommands();
+  return isOwn || findProgram(program, gateEnvironment(workspace).get("PATH")) ? usual : DetectedCommands();
 }
 
 void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected) {

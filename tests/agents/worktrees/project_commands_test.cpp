@@ -35,7 +35,7 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
       {{{"build.gradle", ""}}, "", ""},  // which isn't installed
       {{}, "", ""}};
   fakes::Folder programs;
-  for (const auto* name : {"ctest", "dotnet"}) fakes::need(files::create(programs.path() / name, "", 0755));
+  for (const auto* name : {"ctest", "dotnet", "pytest"}) fakes::need(files::create(programs.path() / name, "", 0755));
   fakes::Variable path("PATH", programs.path());
   for (const auto& [contents, test, build] : cases) {
     fakes::Folder folder;
