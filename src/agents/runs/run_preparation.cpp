@@ -111,7 +111,8 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
   if (context.ended()) return fail(context.cause());
   if (!packages.users.checkout.empty())
     orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));
-  if (run.isAsk() || (!packages.areOld && !packages.areNone)) return lacks;
+  auto hasOwn = [&] { return !ignoredDepsOf(context, run.worktreeDir).folders.empty(); };  // of an earlier turn
+  if (run.isAsk() || !(packages.areOld || (packages.areNone && !hasOwn()))) return lacks;
   auto installed = installDependencies(context, run, report);
   if (installed) return lacks;
   if (packages.areOld || context.ended()) return fail(installed.error());

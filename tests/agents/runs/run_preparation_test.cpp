@@ -236,7 +236,11 @@ TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
   user.git({"clone", "-q", user.repository, order.workspace});
   AgentRun next(order);
   auto lacks = fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
-  EXPECT_THAT(lacks, HasSubstr("prepare branch-matched dependencies: " + next.record().worktreeDir));
+  const auto worktree = next.record().worktreeDir;
+  EXPECT_THAT(lacks, HasSubstr("prepare branch-matched dependencies: " + worktree));
+
+  user.write(fs::path(worktree) / "node_modules/.gitignore", "*");
+  EXPECT_EQ(fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {})), "") << "they are there";
 }
 
 // It travels as JSON.
