@@ -133,8 +133,8 @@ class Popped {
 
   // The agent may have committed it by itself, also more than once. What is to be pushed must not have it.
   void leaveNoCommits(const std::string& branch) {
-    bool isOnBranch = gitCurrentBranch(context_, worktree_.path).value_or("") == branch;
-    if (isCommitted_ && isOnBranch && isAncestor(context_, worktree_.path, start_, "HEAD"))
+    if (!isCommitted_ || gitCurrentBranch(context_, worktree_.path).value_or("") != branch) return;
+    if (isAncestor(context_, worktree_.path, start_, "HEAD"))
       orLog(context_, "git reset", successOf(gitRun(context_, worktree_, {"reset", "--soft", start_})));
   }
 
