@@ -30,6 +30,36 @@ std::vector<std::string_view> partsOf(std::string_view markdown) {
   }
 }
 
+// What to write in the place of `found`. Few who add lines to a cell, an item, a quote or code begin them as those
+// around begin, and would tear it apart.
+std::string writtenAt(const std::string& text, std::string_view found, const std::string& written) {
+  if (written.find('\n') == written.npos || found.find('\n') != found.npos) return written;
+  static const RE2 line(R"(([ >]*)((?:(?:[-+*]|\d+[.)]) +)?)([^\n]*))"), next(R"([^\n]*\n(?:[ >]*\n)*([ >]*))"),
+      items(R"([^\n]*\n *(?:[-+*]|\d+[.)]) (?s:.*))");
+  const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
+  std::string margin, mark, rest, nextMargin;
+  RE2::PartialMatch(re2::StringPiece(text).substr(begin), line, &margin, &mark, &rest);
+  bool isCell = rest.starts_with('|') && rest.ends_with('|') && (written + std::string(found)).find('|') == text.npos;
+  if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
+
+  RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), next, &nextMargin);
+  auto shared = margin + std::string(mark.size(), ' ');  // by all that stands around the place
+  shared.erase(std::mismatch(shared.begin(), shared.end(), nextMargin.begin(), nextMargin.end()).first, shared.end());
+  bool addsItems = !mark.empty() && place >= begin + margin.size() && RE2::FullMatch(written, items);
+  bool isWithin = true;
+  std::string lines;
+  for (auto added : text::split(written, "\n")) {
+    if (added.empty()) addsItems = false;
+    const auto& missing = addsItems ? margin : shared;
+    if (added.data() != written.data()) {
+      isWithin = isWithin && (added.empty() || added.starts_with(missing));
+      lines += '\n' + (added.empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);
+    }
+    lines += added;
+  }
+  return isWithin ? written : lines;
+}
+
 // Replaces all that `next` finds in its first group, and gives in how many places.
 int replaceEach(std::string& text, const RE2& next, const std::string& written) {
   std::string edited;
@@ -39,7 +69,7 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
     auto begin = std::size_t(found.data() - text.data());
-    edited.append(text, copied, begin - copied).append(written);
+    edited.append(text, copied, begin - copied).append(writtenAt(text, {found.data(), found.size()}, written));
     copied = begin + found.size();
     ++places;
   }

@@ -31,6 +31,29 @@ TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
   }
 }
 
+TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
+  const std::string text =
+      "1. one\n\n   ```sh\n   two\n   ```\n2. three\n   - [ ] four\n   - [ ] five\n\n> six\n>\n> - seven\n\n"
+      "| eight | nine |\n\nten\n";
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"one", "one\n\nnew", "one\n\n   new"},
+      {"1. one", "1. one\n2. new", "1. one\n2. new"},
+      {"two", "two\n\nnew", "two\n\n   new"},
+      {"two", "two\n   new", "two\n   new"},
+      {"- [ ] four", "- [ ] four\n  - [ ] new\n- [ ] new", "- [ ] four\n     - [ ] new\n   - [ ] new"},
+      {"five", "five\n  - new\n- [ ] new\n\n# New", "five\n     - new\n   - [ ] new\n\n# New"},
+      {"   - [ ] five", "   - [ ] five\n3. new", "   - [ ] five\n3. new"},
+      {"six", "six\n\nnew", "six\n>\n> new"},
+      {"- seven", "- seven\n- new", "- seven\n> - new"},
+      {"eight", "eight\nnew", "eight<br>new"},
+      {"| eight | nine |", "| eight | nine |\n| new | |", "| eight | nine |\n| new | |"},
+      {"ten", "ten\n- new\n\nnew", "ten\n- new\n\nnew"},
+  };
+  for (const auto& [replaced, written, there] : cases) {
+    EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
+  }
+}
+
 // Whoever adds a line may take the tool for one that adds.
 TEST(DocumentText, AnAdditionReplacesNoPageHoweverShort) {
   const std::string phones = "| Who | Phone |\n| --- | --- |\n| Mara | 0301 22 |\n| Jens | 0301 23 |\n";
