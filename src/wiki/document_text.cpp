@@ -81,7 +81,7 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
 // that stands nowhere else.
 int replaceWords(std::string& text, const std::string& replaced, const std::string& written) {
   static constexpr auto address =
-      R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|https?://[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
+      R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
   static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
   // Models write plain blanks for those that don't break.
   auto words = "(" + text::replaceAll(RE2::QuoteMeta(replaced), "\\ ", "[ \u00A0\u202F]") + ")";

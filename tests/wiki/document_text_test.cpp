@@ -16,11 +16,11 @@ std::string edited(const std::string& text, DocumentEdit edit) {
 TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
   const std::string text =
       "The holiday [form](https://a.de/form?kind=holiday), ![holiday](</files/my holiday.png> \"holiday\")\n\n"
-      "| holiday@a.de | https://a.de/holidayのholiday |\n";
+      "| holiday@a.de | https://a.de/holidayのholiday | www.holiday.de |\n";
   const std::tuple<const char*, const char*, std::string> cases[] = {
       {"holiday", "leave",
        "The leave [form](https://a.de/form?kind=holiday), ![leave](</files/my holiday.png> \"leave\")\n\n"
-       "| holiday@a.de | https://a.de/holidayのleave |\n"},
+       "| holiday@a.de | https://a.de/holidayのleave | www.holiday.de |\n"},
       {"=holiday", "=leave", text::replaceAll(text, "=holiday", "=leave")},
       {"a.de", "b.org", text::replaceAll(text, "a.de", "b.org")},
       {"files", "pictures", text::replaceAll(text, "files", "pictures")},
