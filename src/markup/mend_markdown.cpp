@@ -37,6 +37,7 @@ std::string edited(std::string_view source, std::vector<Edit> edits) {
   return result += source.substr(copied);
 }
 
+bool isContainer(MD_BLOCKTYPE type) { return type == MD_BLOCK_QUOTE || type == MD_BLOCK_UL || type == MD_BLOCK_OL; }
 bool isGap(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
 
 // Mends what readers would take for something else from the beginning. It has to be read without struck text.
@@ -52,11 +53,11 @@ class SignMender {
 
   void enterBlock(MD_BLOCKTYPE type, void*) {
     begin_.reset();
-    if (type == MD_BLOCK_OL) outer_.push_back(outer_.empty() ? lastItem_ : std::exchange(lastItem_, 0));
+    if (isContainer(type)) outer_.push_back(outer_.empty() ? lastItem_ : std::exchange(lastItem_, 0));
   }
   void leaveBlock(MD_BLOCKTYPE type) {
     begin_.reset();
-    if (type != MD_BLOCK_OL) return;
+    if (!isContainer(type)) return;
     if (outer_.size() > 1) lastItem_ = outer_.back();
     outer_.pop_back();
   }
@@ -164,7 +165,7 @@ class SignMender {
   std::vector<Edit> edits_;
   std::optional<std::size_t> begin_;  // of the paragraph
   int lastItem_ = 0;                  // the number of a list's last item
-  std::vector<int> outer_;            // those of the lists around
+  std::vector<int> outer_;            // what it was before each list or quote around
 };
 
 // Goes through the paragraphs of a source and notes what is to be changed in it.
