@@ -39,18 +39,19 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
   const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
   std::string margin, mark, rest, nextMargin;
   RE2::PartialMatch(re2::StringPiece(text).substr(begin), line, &margin, &mark, &rest);
-  bool isCell = rest.starts_with('|') && rest.ends_with('|') && (written + std::string(found)).find('|') == text.npos;
+  bool isRow = rest.starts_with('|') && rest.ends_with('|');
+  bool isCell = isRow && (written + std::string(found)).find('|') == text.npos;
   if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
 
   RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), next, &nextMargin);
   auto shared = margin + std::string(mark.size(), ' ');  // by all that stands around the place
   shared.erase(std::mismatch(shared.begin(), shared.end(), nextMargin.begin(), nextMargin.end()).first, shared.end());
-  bool addsItems = !mark.empty() && place >= begin + margin.size() && RE2::FullMatch(written, items);
+  bool goesOn = place >= begin + margin.size() && (isRow || (!mark.empty() && RE2::FullMatch(written, items)));
   bool isWithin = true;
   std::string lines;
   for (auto added : text::split(written, "\n")) {
-    if (added.empty()) addsItems = false;
-    const auto& missing = addsItems ? margin : shared;
+    if (added.empty()) goesOn = false;
+    const auto& missing = goesOn ? margin : shared;
     if (added.data() != written.data()) {
       isWithin = isWithin && (added.empty() || added.starts_with(missing));
       lines += '\n' + (added.empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);

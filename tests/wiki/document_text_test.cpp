@@ -34,6 +34,7 @@ TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
 TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   const std::string text =
       "1. one\n\n   ```sh\n   two\n   ```\n2. three\n   - [ ] four\n   - [ ] five\n\n> six\n>\n> - seven\n\n"
+      "> | a | b |\n\n"
       "| eight | nine |\n\nten\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"one", "one\n\nnew", "one\n\n   new"},
@@ -47,6 +48,7 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
       {"- seven", "- seven\n- new", "- seven\n> - new"},
       {"eight", "eight\nnew", "eight<br>new"},
       {"| eight | nine |", "| eight | nine |\n| new | |", "| eight | nine |\n| new | |"},
+      {"| a | b |", "| a | b |\n| new | |", "| a | b |\n> | new | |"},
       {"ten", "ten\n- new\n\nnew", "ten\n- new\n\nnew"},
   };
   for (const auto& [replaced, written, there] : cases) {
