@@ -390,9 +390,9 @@ void findMentions(const EditorNode& node, std::map<std::string, json::Value>& me
   if (!isNew && known->second != node.attrs) known->second = nullptr;
 }
 
-bool isWordPart(std::string_view character) {
-  return !character.empty() && (std::isalnum(static_cast<unsigned char>(character[0])) || character[0] & 0x80);
-}
+// Whether a name goes on with this character. Quotation marks end it, and so does whatever stands right beside it in
+// languages without blanks.
+bool isOfName(char32_t c) { return c < 0x80 ? std::isalnum(int(c)) != 0 : c >= U'À' && c < U'\u2000'; }
 
 // Cuts a text at those whom it mentions.
 std::vector<EditorNode> withMentions(EditorNode part, const std::map<std::string, json::Value>& mentions) {
@@ -406,10 +406,11 @@ std::vector<EditorNode> withMentions(EditorNode part, const std::map<std::string
   for (auto at = text.find('@'); at != text.npos; at = text.find('@', at + 1)) {
     auto isHere = [&](const auto& mention) {
       const auto& [name, attributes] = mention;
-      return text.compare(at, name.size(), name) == 0 && !isWordPart(std::string_view(text).substr(at + name.size()));
+      return text.compare(at, name.size(), name) == 0 &&
+             !isOfName(firstCharacter(std::string_view(text).substr(at + name.size())));
     };
     auto mention = std::find_if(mentions.rbegin(), mentions.rend(), isHere);  // "@Ana Li" comes before "@Ana"
-    bool isAddress = at > 0 && isWordPart(std::string_view(text).substr(at - 1, 1));
+    bool isAddress = isOfName(lastCharacter(std::string_view(text).substr(0, at)));
     if (isAddress || mention == mentions.rend() || mention->second.is_null()) continue;
     add(done, at);
     parts.push_back({.type = "mention", .attrs = mention->second, .marks = part.marks});
