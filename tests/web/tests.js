@@ -58,6 +58,7 @@ const tests = {
           '<a href="https://a.org/c_(d)" target="_blank">b</a> or <a href="/documents/7">e</a> in ' +
           '<span><em>f</em></span>.</p>',
       ],
+      ['<b>返金(<i>30</i>日)</b>と', '<p><b>返金(<i>30</i>日)</b>と</p>'],
       [
         '- a\n  - b\n- [ ] c\n\n3) d',
         '<ul><li>a<ul><li>b</li></ul></li><li><input type="checkbox" disabled=""> c</li></ul>' +

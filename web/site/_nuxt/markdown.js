@@ -53,7 +53,10 @@ const spans = [
     ([, text]) => element('em', inline(text)),
   ],
   [String.raw`~~(?=\S)((?:${piece}])${some})~~`, ([, text]) => element('s', inline(text))],
-  [/<(b|i|s)>([^]{1,2000}?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
+  ...['b', 'i', 's'].map((name) => [  // not one with "\1", which WebKit misses in Japanese text
+    `<${name}>([^]{1,2000}?)</${name}>`,
+    ([, text]) => element(name, inline(text)),
+  ]),
   [/ {2,}\n|\\\n|<br>/, () => element('br')],
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
   [/&#(\d{1,6});/, ([, number]) => String.fromCodePoint(number)],
