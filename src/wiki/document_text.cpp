@@ -84,8 +84,11 @@ int replaceWords(std::string& text, const std::string& replaced, const std::stri
   static constexpr auto address =
       R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
   static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
-  // Models write plain blanks for those that don't break.
-  auto words = "(" + text::replaceAll(RE2::QuoteMeta(replaced), "\\ ", "[ \u00A0\u202F]") + ")";
+  // Models write the signs of their keyboard for blanks that don't break and for quotation marks.
+  static constexpr std::pair<const char*, const char*> signs[] = {
+      {"\\ ", "[ \u00A0\u202F]"}, {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}};
+  auto words = "(" + RE2::QuoteMeta(replaced) + ")";
+  for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
   bool isOfAddress = RE2::PartialMatch(replaced, partOfAddress);
   auto places = isOfAddress ? 0 : replaceEach(text, fmt::format("{}|{}", address, words), written);
   return places > 0 ? places : replaceEach(text, words, written);

@@ -56,6 +56,11 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   }
 }
 
+TEST(DocumentText, SignsOfAKeyboardStandForOthers) {
+  const std::string text = "„Mara’s“ costs 5\u202F€\n";
+  EXPECT_EQ(edited(text, {.markdown = "It's 6 €", .replaced = "\"Mara's\" costs 5 €"}), "It's 6 €\n");
+}
+
 // Whoever adds a line may take the tool for one that adds.
 TEST(DocumentText, AnAdditionReplacesNoPageHoweverShort) {
   const std::string phones = "| Who | Phone |\n| --- | --- |\n| Mara | 0301 22 |\n| Jens | 0301 23 |\n";
