@@ -250,10 +250,10 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   auto [id, title, markdown, replaced, version, isEverywhere, isShorter] = arguments;
   if (id == 0) return fail("id is required");
   if (!markdown && (!title || !replaced.empty())) return fail("title or markdown is required");
+  // Some models fill in what they leave out.
+  if (title && markdown && text::isBlank(*title)) title.reset();
+  if (title && replaced.empty() && text::isBlank(markdown.value_or(""))) markdown.reset();
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  if (title && replaced.empty() && text::isBlank(markdown.value_or(""))) {
-    markdown.reset();  // some models fill in what they leave out
-  }
   if (markdown) {
     TRY_IN("markdown", checkLength(*markdown));
     auto head = takeHead(*markdown);
