@@ -345,7 +345,7 @@ class Editing {
   };
 
   // Which part each of what was written has been.
-  std::vector<const Part*> sourcesOf(const std::vector<Part>& parts, const Nodes& written) {
+  std::vector<const Part*> sourcesOf(const std::vector<Part>& parts, Nodes& written) {
     std::vector<Side> before, now;
     for (const auto& part : parts) {
       if (part.seen) before.push_back({*part.seen, &part});
@@ -383,11 +383,23 @@ class Editing {
         added[word] += std::max(0, count - (one.other ? countIn(one.other->words, word) : 0));
       }
     }
+    for (std::size_t i = 0; i < now.size(); ++i) {
+      if (now[i].other && written[i].type == "orderedList") keepNumber(now[i].other->node, written[i], added);
+    }
     for (const auto& one : before) {  // what is gone with its words was meant to go
       bool isElsewhere = !one.other && areMostlyIn(one.words, added);
       if (isElsewhere) unclear_.push_back(standingAlone(inBoxes({{*one.part->node, one.part}})[0]));
     }
     return sources;
+  }
+
+  // A list that has lost its first item begins as before, though the next one still has its own number. Not one that
+  // was cut in two: the first item is among what was `added` then.
+  static void keepNumber(const EditorNode& before, EditorNode& list, const Words& added) {
+    auto first = numberAt(before.attrs, "start", 1), number = numberAt(list.attrs, "start", 1);
+    bool isOfNext = number > first && number < first + std::ssize(before.content) &&
+                    json::encode(list.content[0]) != json::encode(before.content[0]);
+    if (isOfNext && !areMostlyIn(wordsOf(before.content[0]), added)) list.attrs = before.attrs;
   }
 
   EditorNode editNode(const EditorNode& before, const EditorNode& seen, EditorNode written) {

@@ -82,6 +82,7 @@ class SignMender {
     mendDate(*offset, text);
     if (type != MD_TEXT_NORMAL) return;
     if (!begin_) begin_ = offset;
+    mendList(*offset, text);
     if (!address_.ends_with(text)) escapeTildes(*offset, *offset + text.size());
     mendTable(*offset, text);
   }
@@ -122,16 +123,29 @@ class SignMender {
     edits_.push_back({line, 0, "\n"});
   }
 
+  static bool isMonth(std::string_view text) {
+    static const RE2 month(
+        "^(?:Jan(?:uary?)?|Jänner|Feb(?:ruary?)?|März?|Mrz|March|Apr(?:il)?|Mai|May|Jun[ei]?|Jul[iy]?|"
+        "Aug(?:ust)?|Sept?(?:ember)?|O[ck]t(?:ober)?|Nov(?:ember)?|De[cz](?:ember)?)\\b");
+    return RE2::PartialMatch(text, month);
+  }
+
+  // Right below the text of an item, readers see a list only where it begins with 1. That item may have been deleted.
+  void mendList(std::size_t offset, std::string_view text) {
+    static const RE2 number("\\d{1,3}[.)] +");
+    re2::StringPiece rest(text.data(), text.size());
+    bool isBelow =
+        !outer_.empty() && *begin_ < lineBegin_ && text::isBlank(source_.substr(lineBegin_, offset - lineBegin_));
+    if (isBelow && RE2::Consume(&rest, number) && !isMonth({rest.data(), rest.size()})) beginParagraph(lineBegin_);
+  }
+
   // Readers take "12. Mai" for an item of a list, and count on from the one before: "4. Mai".
   void mendDate(std::size_t offset, std::string_view text) {
-    static const RE2 item("[ \\t>*+-]*(\\d+)\\. +"),
-        month(
-            "^(?:Jan(?:uary?)?|Jänner|Feb(?:ruary?)?|März?|Mrz|March|Apr(?:il)?|Mai|May|Jun[ei]?|Jul[iy]?|"
-            "Aug(?:ust)?|Sept?(?:ember)?|O[ck]t(?:ober)?|Nov(?:ember)?|De[cz](?:ember)?)\\b");
+    static const RE2 item("[ \\t>*+-]*(\\d+)\\. +");
     re2::StringPiece before(source_.data() + lineBegin_, offset - lineBegin_);
     int number = 0;
     if (!RE2::Consume(&before, item, &number)) return;
-    bool isDate = before.empty() && number != lastItem_ + 1 && RE2::PartialMatch(text, month);
+    bool isDate = before.empty() && number != lastItem_ + 1 && isMonth(text);
     if (isDate) edits_.push_back({source_.rfind('.', offset), 0, "\\"});
     // No list counts on from a date, of whose line this may be the rest.
     if (before.empty() || lastItem_ != -number) lastItem_ = isDate ? -number : number;

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "markup/editor_document.h"
 #include "markup/editor_to_markdown.h"
+#include "markup/markdown_to_editor.h"
 
 namespace pelora::markup {
 namespace {
@@ -174,6 +175,20 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
   };
   for (const auto& [before, markdown, after] : cases) EXPECT_EQ(editDocument(page(before), markdown).body, page(after));
   EXPECT_EQ(editDocument(page({a, box({b}), a}), "a\n\n```\nnew\n\nb\n\na\n").lost, "a callout") << "a forgotten end";
+}
+
+// Whoever deletes the first item may leave the numbers of the others as they are.
+TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"1. a\n2. b\n3. c\n", "2. b\n3. c\n", "1. b\n2. c\n"},
+      {"1. a\n2. b\n3. c\n", "2. b\n1. a\n3. c\n", "1. b\n2. a\n3. c\n"},
+      {"- x\n  1. a\n  2. b\n", "- x\n  2. b\n", "- x\n  1. b\n"},
+      {"1. a\n2. b\n3. c\n", "1. a\n\nnew\n\n2. b\n3. c\n", "1. a\n\nnew\n\n2) b\n3) c\n"},
+      {"1. a\n2. b\n", "2. a\n3. b\n", "2) a\n3) b\n"},
+  };
+  for (const auto& [before, written, after] : cases) {
+    EXPECT_EQ(editorToMarkdown(editDocument(markdownToEditor(before), written).body), after) << written;
+  }
 }
 
 }  // namespace
