@@ -130,13 +130,15 @@ class SignMender {
     return RE2::PartialMatch(text, month);
   }
 
-  // Right below the text of an item, readers see a list only where it begins with 1. That item may have been deleted.
+  // Right below a text, readers see a list only where it begins with 1. Its first item may have been deleted, or a line
+  // put between two.
   void mendList(std::size_t offset, std::string_view text) {
-    static const RE2 number("\\d{1,3}[.)] +");
+    static const RE2 item("(\\d{1,3})[.)] +");
     re2::StringPiece rest(text.data(), text.size());
-    bool isBelow =
-        !outer_.empty() && *begin_ < lineBegin_ && text::isBlank(source_.substr(lineBegin_, offset - lineBegin_));
-    if (isBelow && RE2::Consume(&rest, number) && !isMonth({rest.data(), rest.size()})) beginParagraph(lineBegin_);
+    bool isBelow = *begin_ < lineBegin_ && source_.find_first_not_of("> \t", lineBegin_) == offset;
+    int number = 0;
+    if (!isBelow || !RE2::Consume(&rest, item, &number) || isMonth({rest.data(), rest.size()})) return;
+    if (!outer_.empty() || number == lastItem_ + 1) beginParagraph(lineBegin_);
   }
 
   // Readers take "12. Mai" for an item of a list, and count on from the one before: "4. Mai".

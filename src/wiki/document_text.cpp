@@ -34,29 +34,32 @@ std::vector<std::string_view> partsOf(std::string_view markdown) {
 // around begin, and would tear it apart.
 std::string writtenAt(const std::string& text, std::string_view found, const std::string& written) {
   if (written.find('\n') == written.npos || found.find('\n') != found.npos) return written;
-  static const RE2 line(R"(([ >]*)((?:(?:[-+*]|\d+[.)]) +)?)([^\n]*))"), next(R"([^\n]*\n(?:[ >]*\n)*([ >]*))"),
-      items(R"([^\n]*\n *(?:[-+*]|\d+[.)]) (?s:.*))");
+  static const RE2 line(R"(([ >]*)((?:(?:[-+*]|\d+[.)]) +)?)([^\n]*))"), item(R"((?:[-+*]|\d+[.)]) .*)"),
+      next(R"([^\n]*\n((?:[ >]*\n)*)([ >]*)([^\n]*))");
   const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
-  std::string margin, mark, rest, nextMargin;
+  std::string margin, mark, rest, gap, nextMargin, nextRest;
   RE2::PartialMatch(re2::StringPiece(text).substr(begin), line, &margin, &mark, &rest);
   bool isRow = rest.starts_with('|') && rest.ends_with('|');
   bool isCell = isRow && (written + std::string(found)).find('|') == text.npos;
   if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
 
-  RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), next, &nextMargin);
-  auto shared = margin + std::string(mark.size(), ' ');  // by all that stands around the place
-  shared.erase(std::mismatch(shared.begin(), shared.end(), nextMargin.begin(), nextMargin.end()).first, shared.end());
-  bool goesOn = place >= begin + margin.size() && (isRow || (!mark.empty() && RE2::FullMatch(written, items)));
+  RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), next, &gap, &nextMargin, &nextRest);
+  auto inner = margin + std::string(mark.size(), ' ');
+  bool isBeforeItem = gap.empty() && RE2::FullMatch(nextRest, item);  // which would become text below a paragraph
+  if (!isBeforeItem) {
+    inner.erase(std::mismatch(inner.begin(), inner.end(), nextMargin.begin(), nextMargin.end()).first, inner.end());
+  }
+  if (place < begin + margin.size()) margin = inner;
+  auto missing = mark.empty() ? inner : margin;
+  const auto added = text::split(written, "\n");
   bool isWithin = true;
-  std::string lines;
-  for (auto added : text::split(written, "\n")) {
-    if (added.empty()) goesOn = false;
-    const auto& missing = goesOn ? margin : shared;
-    if (added.data() != written.data()) {
-      isWithin = isWithin && (added.empty() || added.starts_with(missing));
-      lines += '\n' + (added.empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);
-    }
-    lines += added;
+  std::string lines(added[0]);
+  for (std::size_t i = 1; i < added.size(); ++i) {
+    bool isAlike = isRow ? added[i].starts_with('|') : !mark.empty() && RE2::FullMatch(added[i], item);
+    if (!added[i].empty() && added[i][0] != ' ') missing = isAlike ? margin : inner;
+    isWithin = isWithin && (added[i].empty() || added[i].starts_with(missing));
+    lines += '\n' + (added[i].empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);
+    lines += added[i];
   }
   return isWithin ? written : lines;
 }

@@ -39,6 +39,7 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"one", "one\n\nnew", "one\n\n   new"},
       {"1. one", "1. one\n2. new", "1. one\n2. new"},
+      {"four", "four\n\nnew\n\n- [ ] new", "four\n\n     new\n\n   - [ ] new"},
       {"two", "two\n\nnew", "two\n\n   new"},
       {"two", "two\n   new", "two\n   new"},
       {"- [ ] four", "- [ ] four\n  - [ ] new\n- [ ] new", "- [ ] four\n     - [ ] new\n   - [ ] new"},
