@@ -81,9 +81,9 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   return places;
 }
 
-// An address would lead nowhere with other words in it. It stays as it is, unless a part of it is named, or something
-// that stands nowhere else.
-int replaceWords(std::string& text, const std::string& replaced, const std::string& written) {
+// An address would lead nowhere with other words in it. It stays as it is, unless a part of it is named, or the one
+// place where something stands.
+int replaceWords(std::string& text, const std::string& replaced, const std::string& written, bool isEverywhere) {
   static constexpr auto address =
       R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
   static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
@@ -94,7 +94,7 @@ int replaceWords(std::string& text, const std::string& replaced, const std::stri
   for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
   bool isOfAddress = RE2::PartialMatch(replaced, partOfAddress);
   auto places = isOfAddress ? 0 : replaceEach(text, fmt::format("{}|{}", address, words), written);
-  return places > 0 ? places : replaceEach(text, words, written);
+  return places > 0 || (isEverywhere && !isOfAddress) ? places : replaceEach(text, words, written);
 }
 
 // That a reader sees.
@@ -187,7 +187,7 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string text) {
     TRY(checkWhole(text, *edit.markdown, edit.isShorter));
     return *edit.markdown;
   }
-  auto places = replaceWords(text, edit.replaced, *edit.markdown);
+  auto places = replaceWords(text, edit.replaced, *edit.markdown, edit.isEverywhere);
   if (places == 0) return fail("the text that \"replaces\" names isn't in document {}", edit.id);
   if (places == 1 || edit.isEverywhere) return text;
   return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);

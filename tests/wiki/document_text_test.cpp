@@ -23,12 +23,13 @@ TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
        "| holiday@a.de | https://a.de/holidayのleave | www.holiday.de |\n"},
       {"=holiday", "=leave", text::replaceAll(text, "=holiday", "=leave")},
       {"a.de", "b.org", text::replaceAll(text, "a.de", "b.org")},
-      {"files", "pictures", text::replaceAll(text, "files", "pictures")},
+      {"files", "pictures", "error: the text that \"replaces\" names isn't in document 0"},
       {"The holiday [form](https://a.de/form?kind=holiday)", "No form", "No form" + text.substr(text.find(", !["))},
   };
   for (const auto& [replaced, written, after] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced, .isEverywhere = true}), after) << replaced;
   }
+  EXPECT_EQ(edited(text, {.markdown = "pictures", .replaced = "files"}), text::replaceAll(text, "files", "pictures"));
 }
 
 TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
