@@ -39,6 +39,7 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
   const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
   std::string margin, mark, rest, gap, nextMargin, nextRest;
   RE2::PartialMatch(re2::StringPiece(text).substr(begin), line, &margin, &mark, &rest);
+  if (place < begin + margin.size()) return written;  // which begins with it, too
   bool isRow = rest.starts_with('|') && rest.ends_with('|');
   bool isCell = isRow && (written + std::string(found)).find('|') == text.npos;
   if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
@@ -49,7 +50,6 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
   if (!isBeforeItem) {
     inner.erase(std::mismatch(inner.begin(), inner.end(), nextMargin.begin(), nextMargin.end()).first, inner.end());
   }
-  if (place < begin + margin.size()) margin = inner;
   auto missing = mark.empty() ? inner : margin;
   const auto added = text::split(written, "\n");
   bool isWithin = true;

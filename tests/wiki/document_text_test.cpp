@@ -45,6 +45,7 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
       {"two", "two\n   new", "two\n   new"},
       {"- [ ] four", "- [ ] four\n  - [ ] new\n- [ ] new", "- [ ] four\n     - [ ] new\n   - [ ] new"},
       {"five", "five\n  - new\n- [ ] new\n\n# New", "five\n     - new\n   - [ ] new\n\n# New"},
+      {"   - [ ] four", "   - [ ] four\n   - [ ] new", "   - [ ] four\n   - [ ] new"},
       {"   - [ ] five", "   - [ ] five\n3. new", "   - [ ] five\n3. new"},
       {"six", "six\n\nnew", "six\n>\n> new"},
       {"- seven", "- seven\n- new", "- seven\n> - new"},
