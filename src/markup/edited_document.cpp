@@ -1,7 +1,5 @@
 #include "markup/edited_document.h"
 
-#include <set>
-
 #include "base/text.h"
 #include "markup/changed_page.h"
 #include "markup/common_sequence.h"
@@ -306,11 +304,12 @@ class Editing {
     const auto sources = sourcesOf(parts, written);
     // Markdown doesn't show all parts: these stay behind the ones before them.
     std::map<const Part*, std::vector<const Part*>> unseen;
-    const std::set<const Part*> seen(sources.begin(), sources.end());
+    std::map<const Part*, std::size_t> last;  // that has come of a part
+    for (std::size_t i = 0; i < sources.size(); ++i) last[sources[i]] = i;
     const Part* before = nullptr;
     for (const auto& part : parts) {
       if (!part.seen) unseen[before].push_back(&part);
-      if (seen.contains(&part)) before = &part;
+      if (last.contains(&part)) before = &part;
     }
     std::vector<std::pair<EditorNode, const Part*>> edited;
     auto addUnseen = [&](const Part* behind) {
@@ -329,7 +328,7 @@ class Editing {
         edited.pop_back();
       }
       edited.emplace_back(std::move(written[i]), part);
-      if (sources[i]) addUnseen(sources[i]);
+      if (sources[i] && last[sources[i]] == i) addUnseen(sources[i]);
     }
     return inBoxes(std::move(edited));
   }
@@ -390,7 +389,30 @@ class Editing {
       bool isElsewhere = !one.other && areMostlyIn(one.words, added);
       if (isElsewhere) unclear_.push_back(standingAlone(inBoxes({{*one.part->node, one.part}})[0]));
     }
+    shareCutParts(before, now, sources);
     return sources;
+  }
+
+  // Who cuts a list or a paragraph in two has two of it.
+  static void shareCutParts(const std::vector<Side>& before, const std::vector<Side>& now,
+                            std::vector<const Part*>& sources) {
+    std::map<std::string_view, const Side*> gone;  // the words that a part has lost
+    for (const auto& one : before) {
+      for (const auto& [word, count] : one.words) {
+        if (one.other && count > countIn(one.other->words, word)) gone.emplace(word, &one);
+      }
+    }
+    for (std::size_t i = 0; i < now.size(); ++i) {
+      if (sources[i]) continue;
+      std::map<const Side*, int> found;
+      for (const auto& [word, count] : now[i].words) {
+        if (auto known = gone.find(word); known != gone.end()) ++found[known->second];
+      }
+      for (auto [one, count] : found) {
+        bool isOfIt = kindOf(one->node) == kindOf(now[i].node) && count * 2 > std::ssize(now[i].words);
+        if (isOfIt) sources[i] = one->part;
+      }
+    }
   }
 
   // A list that has lost its first item begins as before, though the next one still has its own number. Not one that

@@ -30,8 +30,8 @@ std::vector<std::string_view> partsOf(std::string_view markdown) {
   }
 }
 
-// What to write in the place of `found`. Few who add lines to a cell, an item, a quote or code begin them as those
-// around begin, and would tear it apart.
+// What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
+// those around do, or they tear it apart. Few write them so.
 std::string writtenAt(const std::string& text, std::string_view found, const std::string& written) {
   if (written.find('\n') == written.npos || found.find('\n') != found.npos) return written;
   static const RE2 line(R"(([ >]*)((?:(?:[-+*]|\d+[.)]) +)?)([^\n]*))"), item(R"((?:[-+*]|\d+[.)]) .*)"),
@@ -52,16 +52,16 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
   }
   auto missing = mark.empty() ? inner : margin;
   const auto added = text::split(written, "\n");
-  bool isWithin = true;
+  bool isComplete = true;
   std::string lines(added[0]);
   for (std::size_t i = 1; i < added.size(); ++i) {
     bool isAlike = isRow ? added[i].starts_with('|') : !mark.empty() && RE2::FullMatch(added[i], item);
     if (!added[i].empty() && added[i][0] != ' ') missing = isAlike ? margin : inner;
-    isWithin = isWithin && (added[i].empty() || added[i].starts_with(missing));
+    isComplete = isComplete && (added[i].empty() || added[i].starts_with(missing));
     lines += '\n' + (added[i].empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);
     lines += added[i];
   }
-  return isWithin ? written : lines;
+  return isComplete ? written : lines;
 }
 
 // Replaces all that `next` finds in its first group, and gives in how many places.

@@ -177,6 +177,28 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
   EXPECT_EQ(editDocument(page({a, box({b}), a}), "a\n\n```\nnew\n\nb\n\na\n").lost, "a callout") << "a forgotten end";
 }
 
+TEST(EditedDocument, WhatIsCutInTwoKeepsItsMarks) {
+  auto text = [](std::string_view text, std::string_view marks = "") {
+    return fmt::format(R"({{"type":"text","marks":[{}],"text":"{}"}})", marks, text);
+  };
+  auto list = [](const Texts& lines) {
+    Texts items;
+    for (const auto& line : lines) items.push_back(node("listItem", {line}));
+    return node("bulletList", items);
+  };
+  const auto red = text("now", R"({"type":"highlight"})"), hidden = node("videoEmbed", {});
+  const auto first = node("paragraph", {text("Call "), red}), more = line("and then wait"),
+             last = line("for an answer");
+  EXPECT_EQ(
+      editDocument(page({list({first, more, last}), hidden}), "- Call now\n\nnew\n\n- and then wait\n- for an answer\n")
+          .body,
+      page({list({first}), line("new"), list({more, last}), hidden}));
+  EXPECT_EQ(editDocument(page({node("paragraph", {text("Call "), red, text(" and then wait")})}),
+                         "Call now\n\nand then wait\n")
+                .body,
+            page({first, more}));
+}
+
 // Whoever deletes the first item may leave the numbers of the others as they are.
 TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
