@@ -64,6 +64,14 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
   return isComplete ? written : lines;
 }
 
+// Models mind no line feed at the end. One more would cut a table in two, and without one the next line joins this.
+std::string endedLike(std::string_view found, std::string_view behind, std::string written) {
+  static const RE2 row(R"(^\n[ >]*\|)");
+  if (RE2::PartialMatch(behind, row)) written.erase(written.find_last_not_of('\n') + 1);
+  bool endsWord = !written.empty() && !text::isBlank(written.substr(written.size() - 1));
+  return endsWord ? written.append(found.substr(found.find_last_not_of('\n') + 1)) : written;
+}
+
 // Replaces all that `next` finds in its first group, and gives in how many places.
 int replaceEach(std::string& text, const RE2& next, const std::string& written) {
   std::string edited;
@@ -73,7 +81,9 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
     auto begin = std::size_t(found.data() - text.data());
-    edited.append(text, copied, begin - copied).append(writtenAt(text, {found.data(), found.size()}, written));
+    const std::string_view place(found.data(), found.size());
+    const auto lines = endedLike(place, std::string_view(text).substr(begin + place.size()), written);
+    edited.append(text, copied, begin - copied).append(writtenAt(text, place, lines));
     copied = begin + found.size();
     ++places;
   }

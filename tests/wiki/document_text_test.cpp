@@ -59,6 +59,17 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   }
 }
 
+TEST(DocumentText, LinesEndWhereTheyHave) {
+  const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n- e\n\nf\n\ng\n";
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"| b |", "| x |\n", "| x |"}, {"| b |\n", "| x |", "| x |\n"}, {"- d\n", "- x", "- x\n"},
+      {"f\n\n", "x", "x\n\n"},       {"f\n\n", "x ", "x "},           {"- d\n", "", ""},
+  };
+  for (const auto& [replaced, written, there] : cases) {
+    EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
+  }
+}
+
 TEST(DocumentText, SignsOfAKeyboardStandForOthers) {
   const std::string text = "„Mara’s“ costs 5\u202F€\n";
   EXPECT_EQ(edited(text, {.markdown = "It's 6 €", .replaced = "\"Mara's\" costs 5 €"}), "It's 6 €\n");
