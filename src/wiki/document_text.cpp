@@ -32,14 +32,14 @@ std::vector<std::string_view> partsOf(std::string_view markdown) {
 
 // What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
 // those around do, or they tear it apart. Few write them so.
-std::string writtenAt(const std::string& text, std::string_view found, const std::string& written) {
+std::string writtenAt(const std::string& text, std::string_view& found, const std::string& written) {
   if (written.find('\n') == written.npos || found.find('\n') != found.npos) return written;
   static const RE2 line(R"(([ >]*)((?:(?:[-+*]|\d+[.)]) +)?)([^\n]*))"), item(R"((?:[-+*]|\d+[.)]) .*)"),
       next(R"([^\n]*\n((?:[ >]*\n)*)([ >]*)([^\n]*))");
   const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
   std::string margin, mark, rest, gap, nextMargin, nextRest;
   RE2::PartialMatch(re2::StringPiece(text).substr(begin), line, &margin, &mark, &rest);
-  if (place < begin + margin.size()) return written;  // which begins with it, too
+  bool isIndented = place < begin + margin.size();  // and so is what was written
   bool isRow = rest.starts_with('|') && rest.ends_with('|');
   bool isCell = isRow && (written + std::string(found)).find('|') == text.npos;
   if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
@@ -52,8 +52,16 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
   }
   auto missing = mark.empty() ? inner : margin;
   const auto added = text::split(written, "\n");
+  std::string below;  // stays with the item, above those that are added
+  auto first = added[1];
+  if (isIndented && first.starts_with(margin)) first.remove_prefix(margin.size());
+  if (!mark.empty() && RE2::FullMatch(first, item)) {
+    const RE2 deeper(fmt::format(R"(^([^\n]*(?:\n(?:[ >]*\n)*{} [^\n]*)*))", RE2::QuoteMeta(margin)));
+    RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), deeper, &below);
+    found = {found.data(), found.size() + below.size()};
+  }
   bool isComplete = true;
-  std::string lines(added[0]);
+  std::string lines;
   for (std::size_t i = 1; i < added.size(); ++i) {
     bool isAlike = isRow ? added[i].starts_with('|') : !mark.empty() && RE2::FullMatch(added[i], item);
     if (!added[i].empty() && added[i][0] != ' ') missing = isAlike ? margin : inner;
@@ -61,7 +69,7 @@ std::string writtenAt(const std::string& text, std::string_view found, const std
     lines += '\n' + (added[i].empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);
     lines += added[i];
   }
-  return isComplete ? written : lines;
+  return std::string(added[0]) + below + (isComplete || isIndented ? written.substr(added[0].size()) : lines);
 }
 
 // Models mind no line feed at the end. One more would cut a table in two, and without one the next line joins this.
@@ -81,10 +89,11 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
     auto begin = std::size_t(found.data() - text.data());
-    const std::string_view place(found.data(), found.size());
+    if (begin < copied) continue;
+    std::string_view place(found.data(), found.size());
     const auto lines = endedLike(place, std::string_view(text).substr(begin + place.size()), written);
     edited.append(text, copied, begin - copied).append(writtenAt(text, place, lines));
-    copied = begin + found.size();
+    copied = begin + place.size();
     ++places;
   }
   text = edited.append(text, copied);

@@ -39,7 +39,6 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
       "| eight | nine |\n\nten\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"one", "one\n\nnew", "one\n\n   new"},
-      {"1. one", "1. one\n2. new", "1. one\n2. new"},
       {"four", "four\n\nnew\n\n- [ ] new", "four\n\n     new\n\n   - [ ] new"},
       {"two", "two\n\nnew", "two\n\n   new"},
       {"two", "two\n   new", "two\n   new"},
@@ -56,6 +55,17 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   };
   for (const auto& [replaced, written, there] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
+  }
+}
+
+TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
+  const std::string text = "- a\n  1. b\n\n     c\n\n     d\n  2. e\n- f\n";
+  EXPECT_EQ(edited(text, {.markdown = "- a\n- new", .replaced = "- a"}),
+            "- a\n  1. b\n\n     c\n\n     d\n  2. e\n- new\n- f\n");
+  for (const std::string margin : {"", "  "}) {
+    const auto item = margin + "1. b";
+    EXPECT_EQ(edited(text, {.markdown = item + "\n" + margin + "2. new", .replaced = item}),
+              "- a\n  1. b\n\n     c\n\n     d\n  2. new\n  2. e\n- f\n");
   }
 }
 
