@@ -1,5 +1,6 @@
 #include "runtime/turn_request.h"
 
+#include <array>
 #include <bit>
 
 #include "base/text.h"
@@ -142,6 +143,19 @@ class Retelling {
   std::set<std::string> resolved_;  // questions
 };
 
+// Whether the turn's agent has said or done anything. Before that, a stop may keep it from remembering the request.
+Result<bool> hasAnswered(const Context& context, Store& store, const Admission& at, const Turn& turn) {
+  bool isAnswered = turn.status == "completed";
+  auto take = [&](const Store::Recalled& event) {
+    isAnswered = !text::isOneOf(event.kind, std::array{"status.changed", "progress.updated", "error"});
+    return !isAnswered;
+  };
+  if (!isAnswered) {
+    TRY(store.readBack(context, at.account, at.sessionID, turn.firstSequence - 1, turn.lastSequence + 1, take));
+  }
+  return isAnswered;
+}
+
 }  // namespace
 
 std::size_t roomFor(const ProviderInstance& instance, const ExecutionRequest& request) {
@@ -224,8 +238,15 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   if (turns.empty()) return resourceNotFound();
   const auto& last = turns.back();
   auto completed = last.status == "completed" ? last.lastSequence : 0;
-  bool isKnown = !request.resumeCursor.empty() && last.segmentID == at.segmentID && last.effectStarted;
-  Stretch unknown{.after = isKnown ? completed : 0, .before = turns.front().firstSequence - 1};  // what is said now
+  Stretch unknown{.before = turns.front().firstSequence - 1};  // what is said now
+  bool isKnown = false;
+  for (const auto& turn : turns) {
+    bool isOfSession = !request.resumeCursor.empty() && turn.segmentID == at.segmentID && turn.effectStarted;
+    if (!isOfSession || !TRY(hasAnswered(context, store, at, turn))) continue;
+    isKnown = true;
+    unknown.after = turn.status == "completed" ? turn.lastSequence : turn.firstSequence - 2;  // with the user's message
+  }
+  if (!isKnown) request.resumeCursor.clear();
   auto room = roomFor(instance, request);
   room -= std::min(room / 2, request.wikiContext.size());
   // What the model has refused is told once more: it may have been a picture, or the session that was too long.

@@ -220,10 +220,11 @@ TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
 TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   auto session = daemon.admit();
   take(session, "r1");
-  agent->then([](Stage& stage) {
+  auto breakOff = [](Stage& stage) {
     stage.tell("message.delta", {.text = "Half"});
     stage.status("failed");
-  });
+  };
+  agent->then(breakOff);
   take(session, "r2");
   take(session, "go on");  // agents forget what they were saying
   agent->broken = true;
@@ -236,18 +237,20 @@ TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   auto lines = take(session, "r4");
   EXPECT_THAT(lines.front(), testing::StartsWith("progress.updated This conversation's agent session expired"));
   agent->forgetful = false;
-  take(session, "r5");
+  agent->then(breakOff);
+  take(session, "r5");  // the session may not hold what it was told for a turn without any answer
   take(session, "r6");
+  take(session, "r7");
   constexpr auto end = "User: hello\n\nRespond to the most recent user message above.\n";
-  auto whole = testing::AllOf(testing::HasSubstr("Assistant: Half"), testing::HasSubstr("User: Anybody there?"));
+  auto whole = testing::AllOf(testing::StartsWith("start: "), testing::HasSubstr("Assistant: Half"),
+                              testing::HasSubstr("User: Anybody there?"));
+  auto lastTurn = fmt::format("Conversation so far:\n\nUser: hello\n\nAssistant: Half\n\n{}", end);
   EXPECT_THAT(
       agent->told(),
-      ElementsAre("start: hello", "resume thread-1: hello",
-                  fmt::format("resume thread-1: Conversation so far:\n\nUser: hello\n\nAssistant: Half\n\n{}", end),
+      ElementsAre("start: hello", "resume thread-1: hello", "resume thread-1: " + lastTurn,
                   "resume thread-1: Anybody there?",
                   fmt::format("resume thread-1: Conversation so far:\n\nUser: Anybody there?\n\n{}", end),
-                  "resume thread-1: hello", testing::AllOf(testing::StartsWith("start: "), whole),
-                  testing::AllOf(testing::StartsWith("resume thread-2: "), whole), "resume thread-2: hello"));
+                  "resume thread-1: hello", whole, whole, "resume thread-2: " + lastTurn, "resume thread-2: hello"));
 }
 
 TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
