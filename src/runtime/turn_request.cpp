@@ -87,6 +87,7 @@ class Retelling {
     if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()), false);
     if (kind == "question.resolved") return tellQuestion(event.data().question.value_or(QuestionEvent()), true);
     if (kind == "tool.completed") return tellProposal(event.data().tool.value_or(ToolEvent()));
+    if (kind == "tool.failed") failed_.insert(event.data().tool.value_or(ToolEvent()).callID);
     if (kind == "tool.started" && !isDone_) noteCall(event.data().tool.value_or(ToolEvent()));
     if (kind == "message.delta" && !isAnswered_ && said_.size() < longestNote) said_.insert(0, event.data().text);
     if (kind == "status.changed") isCompleted_ = event.data().status == "completed";
@@ -130,6 +131,7 @@ class Retelling {
 
   void noteCall(const ToolEvent& tool) {
     std::string call(text::cutBytes(text::onOneLine(tool.command.empty() ? tool.name : tool.command), longestCall));
+    if (failed_.contains(tool.callID)) call += " (reported a failure)";
     if (calls_.size() < mostCalls && !text::isOneOf(call, calls_)) calls_.push_back(std::move(call));
   }
 
@@ -140,6 +142,7 @@ class Retelling {
   bool isDone_ = false;             // and answered to the end
   std::string said_;                // pieces of an answer
   std::vector<std::string> calls_;  // of tools, the last one first
+  std::set<std::string> failed_;    // those of them that did
   std::set<std::string> resolved_;  // questions
 };
 

@@ -277,6 +277,8 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
     use(stage, {.callID = "1", .name = "create_form"});
     use(stage, {.callID = "2", .name = "command", .command = "git push"});
     use(stage, {.callID = "3", .name = "create_form"});
+    stage.tell("tool.started", {.tool = ToolEvent{.callID = "4", .name = "create_page"}});
+    stage.tell("tool.failed", {.tool = ToolEvent{.callID = "4", .name = "create_page"}});
     ask(stage, {.requestID = "open", .prompt = "Which size?"});
     stage.tell("message.delta", {.text = "Half"});
     stage.status("failed");
@@ -286,7 +288,7 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
   EXPECT_EQ(agent->told().back(),
             "start: Conversation so far:\n\nUser: hello\n\n"
             "(The user was shown this proposal: {\"title\":\"New page\"})\n\nAssistant: See above\n\nUser: hello\n\n"
-            "(Tools used for this, whose changes stand: git push; create_form)\n\n"
+            "(Tools used for this, whose changes stand: git push; create_form; create_page (reported a failure))\n\n"
             "(The user was asked: Which colour?\nThe user's answer: Red)\n\n(The user was asked: Which size?)\n\n"
             "Assistant: Half\n\nUser: hello\n\nRespond to the most recent user message above.\n");
 }
