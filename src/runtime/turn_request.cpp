@@ -248,6 +248,7 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
     if (!isOfSession || !TRY(hasAnswered(context, store, at, turn))) continue;
     isKnown = true;
     unknown.after = turn.status == "completed" ? turn.lastSequence : turn.firstSequence - 2;  // with the user's message
+    break;
   }
   if (!isKnown) request.resumeCursor.clear();
   auto room = roomFor(instance, request);
