@@ -123,8 +123,9 @@ std::size_t placeOf(std::string_view query, const std::string& text) {
   return best;
 }
 
-// The paragraphs with the places that the queries are about, and then the beginning.
+// A short text whole, else the paragraphs with the places that the queries are about, and then the beginning.
 std::string excerptOf(std::string_view text, const std::vector<std::string>& queries) {
+  if (text::cutCharacters(text, longestExcerpt).size() == text.size()) return std::string(text);
   std::string excerpt;
   std::vector<std::size_t> shown = {0};
   for (const auto& query : queries) {

@@ -82,7 +82,8 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
             "\n会議室の鍵は受付で借ります。\n" + filler + "Behind much else, the piano is tuned by Mr Sand. " + filler;
   cloud.setDocuments({{.id = 1, .title = "House", .body = manual},
                       {.id = 2, .title = "Must", .body = "By when must she be done? Must is a juice."},
-                      {.id = 3, .title = "Bikes", .body = "Bicycles stand in the yard."}});
+                      {.id = 3, .title = "Bikes", .body = "Bicycles stand in the yard."},
+                      {.id = 4, .title = "Bell", .body = "It rings.\n" + std::string(400, '.') + "\nIts rope hangs."}});
   wiki.sync(Context());
   std::string mail;
   for (int i = 0; i < 20; ++i) mail += "The bicycles are done. ";
@@ -97,6 +98,7 @@ TEST_F(SystemPromptTest, FindsTheParagraphThatAnswers) {
       {"Hello", "Bis wann brauche ich ein Attest?", "\nEin Attest hilft ab dem dritten Tag."},
       {"Hello", "会議室の予約と鍵はどうしますか？", "\n会議室の鍵は受付で借ります。"},
       {"Hello", "Who tunes the piano?", "the piano is tuned by Mr Sand."},
+      {"Hello", "Where is the rope?", "/documents/4)\nIt rings."},  // short texts are told once
   };
   for (const auto& [before, question, answer] : cases) {
     auto heard = assemble(fmt::format(R"([{{"role":"user","content":"{}"}},{{"role":"user","content":"{}"}}])", before,
