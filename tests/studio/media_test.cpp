@@ -105,6 +105,9 @@ TEST_F(MediaRoutesTest, KnowNamesByMacsAsAgentsWriteThem) {
     fs::remove(workspace / "media" / written);
   }
   fs::remove(workspace / "media/.links.json");
+  const auto asAgentsAsk = film.substr(0, film.size() - byMac.size()) + written;
+  EXPECT_EQ(need(copyVideoImportFile(machine.patience, asAgentsAsk, workspace, "media")), written);
+  fs::remove(workspace / "media" / written);
   fs::rename(film, workspace / "media" / byMac);  // by a file manager
   for (const auto& name : {written, "media/" + written, byMac}) {
     EXPECT_EQ(need(resolveVideoMediaSource(workspace, name)).filename(), byMac);

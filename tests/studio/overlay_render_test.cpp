@@ -96,10 +96,10 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
   put("media/upright.mp4", phone);
   fs::remove(workspace / "upright.mp4");
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=300x300", "-frames:v", "1", "assets/logo.png"});
-  fs::rename(workspace / "assets/logo.png", workspace / "assets/100%done.png");
+  fs::rename(workspace / "assets/logo.png", workspace / "assets/100%fu\u0308r Mac.png");
   auto overlay = [&](const std::string& more) {
     return call(overlayImageTool(session),
-                R"({"input":"upright.mp4","output":"renders/a.mp4","image":"assets/100%done.png",)" + more + "}");
+                R"({"input":"upright.mp4","output":"renders/a.mp4","image":"assets/100%für Mac.png",)" + more + "}");
   };
   EXPECT_THAT(overlay(R"("position":"bottom-left","width":0.5,"end":60)"), HasSubstr(R"("sizeBytes")"));
   auto video = probe("renders/a.mp4");

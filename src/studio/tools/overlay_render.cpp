@@ -287,7 +287,7 @@ Result<std::string> readImage(const fs::path& workspace, const std::string& imag
     return fail("image {} must be a png, jpg or webp file", text::quote(image));
   }
   auto file = TRY_IN(fmt::format("image {} is not in the workspace", text::quote(image)),
-                     resolveWorkspaceFile(workspace, image));
+                     resolveVideoMediaSource(workspace, image));
   return files::read(file, largestImage);
 }
 

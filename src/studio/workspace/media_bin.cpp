@@ -75,6 +75,15 @@ std::string asWritten(const std::string& name) {
   return written;
 }
 
+// As the file is called there, if it is.
+fs::path asOnDisk(const fs::path& file) {
+  if (isThere(file)) return file;
+  for (const auto& entry : videoFileEntries(file.parent_path()).value_or(std::vector<VideoFileEntry>())) {
+    if (asWritten(entry.name) == asWritten(file.filename())) return file.parent_path() / entry.name;
+  }
+  return file;
+}
+
 bool isLinked(const std::vector<VideoMediaLink>& links, std::string_view name) {
   return std::any_of(links.begin(), links.end(), [&](auto& each) { return text::sameIgnoringCase(each.name, name); });
 }
@@ -154,7 +163,8 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
   auto name = text::trim(media);
   if (name.empty()) return fail("media is required");
   for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
-    if (auto file = resolveWorkspaceFile(workspace, path); file && videoToolFileIsRegular(*file)) return file;
+    const auto onDisk = fs::path(path).parent_path() / asOnDisk(workspace / path).filename();
+    if (auto file = resolveWorkspaceFile(workspace, onDisk.string()); file && videoToolFileIsRegular(*file)) return file;
   }
   const auto path = fs::path(asWritten(std::string(name))).lexically_normal();
   for (const auto& link : TRY(readVideoLinks(workspace))) {
@@ -163,12 +173,6 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
     // As a whole path, since tools take "http:/…" for an address.
     if (!link.isMissing) return fs::absolute(link.source);
     return fail("{} is linked from {}, which is not reachable right now", link.name, link.source);
-  }
-  for (const auto& folder : {path.parent_path(), "media" / path.parent_path()}) {
-    for (const auto& entry : videoFileEntries(workspace / folder).value_or(std::vector<VideoFileEntry>())) {
-      if (path.filename() == asWritten(entry.name))
-        return resolveWorkspaceFile(workspace, (folder / entry.name).string());
-    }
   }
   return fail("no media file or link named {} in this workspace", name);
 }
@@ -278,16 +282,17 @@ Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& 
 Result<std::string> copyVideoImportFile(const Context& context, const std::string& source, const fs::path& workspace,
                                         std::string_view folder) {
   auto name = TRY(videoImportDestName(source));
+  const auto file = asOnDisk(source);
   std::error_code error;
-  auto status = fs::status(source, error);
+  auto status = fs::status(file, error);
   if (!fs::exists(status)) return fail("open source: {}", Error::ofSystem(error ? error.value() : ENOENT).text());
   if (!fs::is_regular_file(status)) return fail("source is not a regular file");
   auto room = files::freeDiskBytesAt(workspace / folder);
-  if (room > 0 && room < fs::file_size(source, error) + leftFree) {
+  if (room > 0 && room < fs::file_size(file, error) + leftFree) {
     return fail("there isn't enough free disk space for a copy - link the file instead");
   }
   return writeVideoMediaFile(context, workspace, folder, name,
-                             [&](Draft& draft) { return files::copyWhole(context, source, draft); });
+                             [&](Draft& draft) { return files::copyWhole(context, file, draft); });
 }
 
 }  // namespace pelora::studio
