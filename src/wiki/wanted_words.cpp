@@ -101,14 +101,15 @@ std::string withBlanks(std::string_view text) {
 }
 
 std::string otherSpellings(const WantedWord& word) {
-  static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
-      version(R"re("(v?)(\d[\d.]*)")re");
+  static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL[\pL\pN]*(?:-[\pL\pN]+)+")re"),
+      code(R"re("(\pL+)(\d+)")re"), version(R"re("(v?)(\d[\d.]*)")re");
   constexpr std::size_t longestSpelled = 50;  // bytes
   std::string written, sign;
   if (word.terms > 1 || word.whole.size() > longestSpelled) return {};
   if (RE2::FullMatch(word.whole, version, &sign, &written)) {
     return fmt::format("\"{}{}\"", sign.empty() ? "v" : "", written);
   }
+  if (RE2::FullMatch(word.whole, code, &sign, &written)) return fmt::format("\"{} {}\"", sign, written);
   if (RE2::FullMatch(word.whole, hyphenated)) return text::replaceAll(word.whole, "-", "");
   if (!RE2::FullMatch(word.whole, letters, &written)) return {};
   std::vector<std::string> spellings;
@@ -144,10 +145,10 @@ std::vector<std::string> oneSlipFrom(const WantedWord& word) {
     for (auto letter : other) text::append(text, letter);
     text += '"';
   };
-  for (std::size_t at = 0; at <= typed.size(); ++at) {
+  for (std::size_t at = 1; at <= typed.size(); ++at) {  // hardly anybody mistypes the first letter
     const auto before = typed.substr(0, at), after = typed.substr(at);
     if (after.size() > 1) add(before + after[1] + after[0] + after.substr(2));
-    if (!after.empty()) add(before + after.substr(1));
+    if (!after.empty() && typed.size() > 4) add(before + after.substr(1));  // "man" for "many"
     for (auto letter = alphabet->first; letter <= alphabet->second; ++letter) {
       add(before + letter + after);
       if (!after.empty()) add(before + letter + after.substr(1));

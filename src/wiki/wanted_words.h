@@ -31,15 +31,15 @@ std::string withUmlauts(std::string text);
 // characters or a row of katakana, and hiragana stand between them.
 std::string withBlanks(std::string_view text);
 
-// As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and the other way round,
-// "v2.4.1" for "2.4.1". Empty where there is no other way.
+// As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and "KX-200" for "kx200",
+// both also the other way round, "v2.4.1" for "2.4.1". Empty where there is no other way.
 std::string otherSpellings(const WantedWord& word);
 
 // Words that begin as this one does without its ending. Empty where it has none.
 std::string otherEndings(const WantedWord& word);
 
 // All that may be meant by a word with one slip of the keys: a letter too many, too few or another, or two that have
-// changed places. None for numbers and names.
+// changed places, but with the same first one. None for numbers and names.
 std::vector<std::string> oneSlipFrom(const WantedWord& word);
 
 // Quotes keep a phrase together, and a "*" at the end tells that the last word is being typed. Everything else is just
