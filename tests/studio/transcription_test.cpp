@@ -151,6 +151,9 @@ TEST_F(TranscriptionTest, IsKnownForEachCopyOfTheRecording) {
                 AllOf(HasSubstr(R"("reused": true)"), HasSubstr(fmt::format(R"("media": "{}")", media))));
     EXPECT_EQ(read("intermediates/transcript.md"), fmt::format("- Media: {}\nCorrected.", media));
   }
+  put("intermediates/transcript.md", "- Media: media/day 1/first.mov\nCorrected twice.");
+  transcribe();
+  EXPECT_EQ(read("intermediates/transcript.md"), "- Media: media/take-1.mov\nCorrected twice.");
   EXPECT_EQ(timesHeard(), 1);
   put("media/take-1.mov", film.substr(1 << 20) + std::string(1 << 20, 'b'));
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)")) << "another one, as long as the first";

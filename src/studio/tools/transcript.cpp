@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "base/crypto.h"
 #include "base/paths.h"
 #include "base/secrets.h"
@@ -116,15 +118,20 @@ bool isOf(const VideoTranscript& saved, const VideoTranscript& wanted, const fs:
          changeTimeOf(source) <= saved.generatedAt;
 }
 
-// What the recordings with a transcript were called, but first the one that is wanted.
-std::vector<std::string> namesFrom(const std::string& wanted, const fs::path& folder) {
-  std::vector names{wanted};
+// What the recordings with a transcript were called. The text that was corrected last comes first: films are moved to
+// another folder and back.
+std::vector<std::string> namesIn(const fs::path& folder) {
+  std::vector<std::pair<fs::file_time_type, std::string>> texts;
   std::error_code unreadable;
   for (fs::recursive_directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
        entry.increment(unreadable)) {
+    std::error_code gone;
     auto name = entry->path().lexically_relative(folder);
-    if (name.extension() == ".json") names.push_back(name.replace_extension());
+    if (entry->is_regular_file(gone)) texts.emplace_back(entry->last_write_time(gone), name.replace_extension());
   }
+  std::ranges::sort(texts, std::greater());
+  std::vector<std::string> names;
+  for (auto& [time, name] : texts) names.push_back(std::move(name));
   return names;
 }
 
@@ -139,7 +146,7 @@ VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media,
 std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
                                                            const fs::path& source) {
   keepLast(workspace);
-  for (const auto& name : namesFrom(wanted.media, workspace / ownFolder)) {
+  for (const auto& name : namesIn(workspace / ownFolder)) {
     auto saved = read(workspace, ownPath(name + ".json"));
     if (!saved || !isOf(*saved, wanted, source)) continue;
     for (auto [last, extension] : lastOnes) {
