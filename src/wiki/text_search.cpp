@@ -238,9 +238,9 @@ class TextSearch {
   Result<bool> isMeantOtherwise(Word& word) {
     if (TRY(isMeant(word, word.longer)) || TRY(isMeant(word, otherSpellings(word)))) return true;
     if (!isLarge_ && TRY(isMeant(word, TRY(longerInTitles(word))))) return true;
-    if (word.isTyped || word.isName) return false;
+    if (word.isTyped) return false;
     auto written = word.whole;
-    if (!TRY(isMeant(word, TRY(withoutSlip(word))))) return isMeant(word, otherEndings(word));
+    if (!TRY(isMeant(word, TRY(withoutSlip(word))))) return word.isName ? false : isMeant(word, otherEndings(word));
     word.weight /= 2;  // it's a guess
     corrections_.push_back(fmt::format("No page has {}, so {} was searched for.", written, word.whole));
     return true;

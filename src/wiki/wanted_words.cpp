@@ -136,7 +136,8 @@ std::vector<std::string> oneSlipFrom(const WantedWord& word) {
   if (word.terms > 1 || !RE2::FullMatch(word.whole, letters, &written)) return {};
   std::u32string typed;
   for (std::string_view rest = written; !rest.empty();) typed += text::takeCharacter(rest);
-  if (typed.size() < 4 || typed.size() > 30) return {};
+  const std::size_t shortest = word.isName ? 6 : 4;  // "KXRS" is somebody else's
+  if (typed.size() < shortest || typed.size() > 30) return {};
   auto alphabet = std::ranges::find_if(alphabets, [&](auto& each) { return std::ranges::min(typed) <= each.second; });
   if (alphabet == std::end(alphabets)) return {};
   std::vector<std::string> others;

@@ -121,6 +121,7 @@ TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
       {"отпусск", {3}, R"(No page has "отпусск", so "отпуск" was searched for.)"},
       {"vaction", {6}, R"(No page has "vaction", so "vacation" was searched for.)"},  // "action" is commoner
       {"variance", {1}, ""},
+      {"VACTION", {6}, R"(No page has "vaction", so "vacation" was searched for.)"},
       {"kx200", {4}, ""},
       {"kx201", {}, ""},
       {"KXRS", {}, ""},  // somebody else's
