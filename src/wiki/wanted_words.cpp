@@ -136,8 +136,7 @@ std::vector<std::string> oneSlipFrom(const WantedWord& word) {
   if (word.terms > 1 || !RE2::FullMatch(word.whole, letters, &written)) return {};
   std::u32string typed;
   for (std::string_view rest = written; !rest.empty();) typed += text::takeCharacter(rest);
-  const std::size_t shortest = word.isName ? 6 : 4;  // "KXRS" is somebody else's
-  if (typed.size() < shortest || typed.size() > 30) return {};
+  if (typed.size() < 5 || typed.size() > 30) return {};  // "man" isn't "many", and "KXRS" is somebody else's
   auto alphabet = std::ranges::find_if(alphabets, [&](auto& each) { return std::ranges::min(typed) <= each.second; });
   if (alphabet == std::end(alphabets)) return {};
   std::vector<std::string> others;
@@ -149,7 +148,7 @@ std::vector<std::string> oneSlipFrom(const WantedWord& word) {
   for (std::size_t at = 1; at <= typed.size(); ++at) {  // hardly anybody mistypes the first letter
     const auto before = typed.substr(0, at), after = typed.substr(at);
     if (after.size() > 1) add(before + after[1] + after[0] + after.substr(2));
-    if (!after.empty() && typed.size() > 4) add(before + after.substr(1));  // "man" for "many"
+    if (!after.empty()) add(before + after.substr(1));
     for (auto letter = alphabet->first; letter <= alphabet->second; ++letter) {
       add(before + letter + after);
       if (!after.empty()) add(before + letter + after.substr(1));

@@ -39,7 +39,7 @@ std::string otherSpellings(const WantedWord& word);
 std::string otherEndings(const WantedWord& word);
 
 // All that may be meant by a word with one slip of the keys: a letter too many, too few or another, or two that have
-// changed places, but with the same first one. None for numbers and abbreviations.
+// changed places, but with the same first one. None for numbers and short words.
 std::vector<std::string> oneSlipFrom(const WantedWord& word);
 
 // Quotes keep a phrase together, and a "*" at the end tells that the last word is being typed. Everything else is just

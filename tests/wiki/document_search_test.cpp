@@ -122,6 +122,7 @@ TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
       {"vaction", {6}, R"(No page has "vaction", so "vacation" was searched for.)"},  // "action" is commoner
       {"variance", {1}, ""},
       {"VACTION", {6}, R"(No page has "vaction", so "vacation" was searched for.)"},
+      {"dote", {}, ""},  // any short word has a neighbour
       {"kx200", {4}, ""},
       {"kx201", {}, ""},
       {"KXRS", {}, ""},  // somebody else's
