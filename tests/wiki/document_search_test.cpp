@@ -112,8 +112,8 @@ TEST_F(WikiTest, KeywordsFindThePageThatIsAboutThem) {
 
 TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
   sync({page(1, "Variance", "How far values are apart."), page(2, "Étalonnage", "Comment régler la balance."),
-        page(3, "Отпуск", "Заявление"), page(4, "Order KXRT", "Number 4711, made by Meier for the press KX-200."), page(5, "Actions"),
-        page(6, "Next action", "Agree on dates for vacation.")});
+        page(3, "Отпуск", "Заявление"), page(4, "Order KXRT", "Number 4711, made by Meier for the press KX-200."),
+        page(5, "Actions"), page(6, "Next action", "Agree on dates for vacation.")});
   const std::tuple<const char*, Ids, const char*> cases[] = {
       {"vairance", {1}, R"(No page has "vairance", so "variance" was searched for.)"},
       {"vriance", {1}, R"(No page has "vriance", so "variance" was searched for.)"},

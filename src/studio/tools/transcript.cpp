@@ -131,7 +131,9 @@ std::vector<std::string> namesIn(const fs::path& folder) {
   }
   std::ranges::sort(texts, std::greater());
   std::vector<std::string> names;
-  for (auto& [time, name] : texts) names.push_back(std::move(name));
+  for (const auto& [time, name] : texts) {
+    if (!text::isOneOf(name, names)) names.push_back(name);
+  }
   return names;
 }
 

@@ -164,7 +164,8 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
   if (name.empty()) return fail("media is required");
   for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
     const auto onDisk = fs::path(path).parent_path() / asOnDisk(workspace / path).filename();
-    if (auto file = resolveWorkspaceFile(workspace, onDisk.string()); file && videoToolFileIsRegular(*file)) return file;
+    if (auto file = resolveWorkspaceFile(workspace, onDisk.string()); file && videoToolFileIsRegular(*file))
+      return file;
   }
   const auto path = fs::path(asWritten(std::string(name))).lexically_normal();
   for (const auto& link : TRY(readVideoLinks(workspace))) {
