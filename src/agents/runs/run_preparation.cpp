@@ -84,6 +84,7 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
   }
   auto command = installCommandFor(context, run.workspace, run.worktreeDir);
   if (command.line.empty()) return {};
+  if (command.line == "npm install") command.line += " --no-save";  // a new lock file would pass for the agent's work
   report("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
   auto installed = install(context, command);
   if (installed.ok) return {};

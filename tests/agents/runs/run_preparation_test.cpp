@@ -226,9 +226,9 @@ TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
   EXPECT_EQ(installed(), "run-7");
 }
 
-// Nobody has ever installed any there.
+// Nobody has ever installed any there. A lock file that the project lacks would be the only change of many agents.
 TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
-  user.program("path/npm", "pwd; exit 1");
+  user.program("path/npm", "[ \"$*\" = 'install --no-save' ] && pwd; exit 1");
   user.write("app/package.json", "{}");
   user.commitAll("Package");
   auto order = user.order("run-2");
