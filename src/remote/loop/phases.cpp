@@ -155,7 +155,12 @@ Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAg
                                             const LocalLoopProgress& progress) {
   TRY(localLoopValidBranch(phase.workBranch));
   auto branch = text::trimmed(phase.baseBranch);
-  if (branch.empty()) TRY(prepare(context, phase, branch));
+  auto clone = TRY(prepare(context, phase, branch));
+  const agents::RunRecord work{.localLoopTenantID = phase.tenantID,
+                               .localLoopRunID = phase.runID,
+                               .workspace = clone,
+                               .baseBranch = branch};
+  if (!phase.continuation) TRY(checkWorkBranchIsFree(context, work, phase.workBranch));
   auto request = baseRequest(phase, branch);
   request.spec = text::trimmed(text::isBlank(phase.spec) ? phase.goal : phase.spec);
   request.criteria = agents::assignCriterionIDs(phase.criteria);

@@ -28,7 +28,7 @@ std::string notesOf(const agents::RunRecord& run) {
   return fmt::format("refs/pelora-agent/phases/{}-{}", run.localLoopTenantID, run.localLoopRunID);
 }
 
-// What all builds of this piece of work have pushed, or were about to.
+// What this piece of work has brought to its branch, or was about to: all builds, and reviews of these alone.
 std::string pushedNote(const agents::RunRecord& run, const std::string& commit) {
   return fmt::format("{}/pushed/{}", notesOf(run), commit);
 }
@@ -37,14 +37,15 @@ std::string deliveredNote(const agents::RunRecord& run) {
   return fmt::format("{}/told/{}", notesOf(run), run.localLoopPhase);
 }
 
-// The commit that stands there at origin, when an earlier build of the same work has pushed it; else empty.
-std::string replaceable(const Context& context, const agents::RunRecord& run, const std::string& target) {
-  const fs::path repository = run.workspace;
-  auto listed = agents::gitRun(context, repository, {"ls-remote", "origin", target});
-  auto commit = listed.output.substr(0, listed.output.find('\t'));
-  if (!listed.succeeded() || commit.empty()) return {};
-  auto known = agents::commitOf(context, repository, pushedNote(run, commit));
-  return known && *known == commit ? commit : "";
+// The commit that stands there at origin; empty if there is none.
+std::string publishedAt(const Context& context, const agents::RunRecord& run, const std::string& target) {
+  auto listed = agents::gitRun(context, run.workspace, {"ls-remote", "origin", target});
+  return listed.succeeded() ? listed.output.substr(0, listed.output.find('\t')) : "";
+}
+
+// Whether earlier phases of the same work have pushed it, and nobody else's work is in it.
+bool isReplaceable(const Context& context, const agents::RunRecord& run, const std::string& commit) {
+  return !commit.empty() && agents::commitOf(context, run.workspace, pushedNote(run, commit)).value_or("") == commit;
 }
 
 // With a commit that lies on this machine alone, nobody else could check the branch out.
@@ -70,6 +71,16 @@ Result<> localLoopValidBranch(std::string_view branch) {
   return {};
 }
 
+Result<> checkWorkBranchIsFree(const Context& context, const agents::RunRecord& work, const std::string& workBranch) {
+  const auto branch = text::trimmed(workBranch), published = publishedAt(context, work, "refs/heads/" + branch);
+  bool isFree = published.empty() || isReplaceable(context, work, published) ||
+                agents::isAncestor(context, work.workspace, published,
+                                   agents::baseRevision(context, work.workspace, work.baseBranch));
+  if (isFree) return {};
+  return fail("{} has other work already: merge what you want of that branch, delete it, and start this step again",
+              branch);
+}
+
 Result<std::string> resultOf(const Context& context, const agents::RunRecord& run) {
   const fs::path repository = run.workspace;
   // The base itself may have moved since, to this very result.
@@ -89,7 +100,8 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   const bool isBuild = run.localLoopPhase == "build";
   TRY(localLoopValidBranch(branch));
   TRY(checkSubmodules(pushing, run));
-  if (isBuild) TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
+  if (isBuild || isReplaceable(pushing, run, run.startCommit))
+    TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
 
   auto push = [&](const std::vector<std::string>& options) {
     std::vector<std::string> arguments{"push"};
@@ -99,8 +111,8 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   };
   auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
   if (pushed.succeeded()) pushed = push({});
-  auto earlier = pushed.succeeded() || !isBuild ? "" : replaceable(pushing, run, target);
-  if (!earlier.empty()) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
+  auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, run, target);
+  if (isReplaceable(pushing, run, earlier)) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
   if (pushed.succeeded()) return {};
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   if (words.find("[rejected]") != words.npos) {

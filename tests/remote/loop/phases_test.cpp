@@ -101,6 +101,7 @@ TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
   agent.work = [](auto&, auto&) { return Result<>(); };
   auto other = phase();
   other.runID = 9;
+  other.workBranch = "feature/other";
   EXPECT_EQ(fakes::need(phases.build(context, other, ignore)).headSHA, "");
 }
 
@@ -120,15 +121,23 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   EXPECT_EQ(published("code"), "better");
   phases.noteDelivered(second);
 
+  agent.work = PlayedAgent::writes("late\n");
+  auto third = build();
   git({"switch", "-q", "feature/login"});
   write("app/code", "Ann's\n");
   commitAll("By hand");
   git({"push", "-q", "origin", "feature/login"});
-  auto refused = phases.push(context, phase(), build());
+  auto refused = phases.push(context, phase(), third);
   ASSERT_FALSE(refused);
   EXPECT_THAT(refused.error().text(), StartsWith("git push feature/login failed: "));
   EXPECT_FALSE(mayPass(refused.error()));
   EXPECT_EQ(published("code"), "Ann's");
+
+  turns = agent.tasks.size();
+  auto next = phase();
+  next.goal = "More";
+  EXPECT_FALSE(phases.build(context, next, ignore));
+  EXPECT_EQ(agent.tasks.size(), turns) << "it would work for nothing";
 }
 
 // Hooks are whatever the agent has made of them.
@@ -156,6 +165,13 @@ TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
   auto turns = agent.tasks.size();
   EXPECT_EQ(fakes::need(phases.review(context, phase("review"), ignore)).headSHA, outcome.headSHA);
   EXPECT_EQ(agent.tasks.size(), turns);
+
+  // What the agent itself has reviewed isn't somebody else's when the work is wanted in another way.
+  auto next = phase();
+  next.goal = "Otherwise";
+  agent.work = PlayedAgent::writes("other\n");
+  fakes::need(phases.push(context, next, fakes::need(phases.build(context, next, ignore))));
+  EXPECT_EQ(published("code"), "other");
 }
 
 TEST_F(PhasesTest, AreDoneWhenAReviewHasFoundNothingToMend) {
