@@ -248,9 +248,9 @@ class BuildWorker : AutoBuildDeps {
     const fs::path folder = run.folder();
     const bool isFirst = installedFor_.empty();
     const auto start = run.startCommit.empty() ? baseOf(context_, folder, run) : run.startCommit;
-    bool isDue = isFirst && run.isInContainer();
-    if (!isDue && !manifestChangedOnBranch(context_, folder, isFirst ? start : installedFor_)) return {};
-    auto command = installCommandFor(context_, run.workspace, folder);
+    const bool areOthers = manifestChangedOnBranch(context_, folder, isFirst ? start : installedFor_);
+    if (!areOthers && !(isFirst && run.isInContainer())) return {};
+    auto command = installCommandFor(context_, run.workspace, folder, areOthers);
     if (command.line.empty()) return {};
     auto installed = install(context_, command);
     auto work = installed.ok ? snapshot() : Snapshot();  // with the versions that it has written down

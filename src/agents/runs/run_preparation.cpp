@@ -82,9 +82,8 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
     report("An agent may have worked on this branch, so its packages aren't installed beforehand");
     return {};
   }
-  auto command = installCommandFor(context, run.workspace, run.worktreeDir);
+  auto command = installCommandFor(context, run.workspace, run.worktreeDir, false);
   if (command.line.empty()) return {};
-  if (command.line == "npm install") command.line += " --no-save";  // a new lock file would pass for the agent's work
   report("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
   auto installed = install(context, command);
   if (installed.ok) return {};

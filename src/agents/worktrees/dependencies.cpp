@@ -265,9 +265,12 @@ std::string pythonCommandIn(const fs::path& folder) {
   return text::join(steps, " && ");
 }
 
-std::string commandIn(const fs::path& folder) {
+std::string commandIn(const fs::path& folder, bool mayWriteLists) {
   auto has = [&](const char* name) { return fileExists(folder / name); };
-  if (has("package.json")) return fmt::format("{} install", detectNodePM(folder));
+  if (has("package.json")) {
+    const auto manager = detectNodePM(folder);
+    return fmt::format("{} install{}", manager, manager == "npm" && !mayWriteLists ? " --no-save" : "");
+  }
   if (has("go.mod")) return dirExists(folder / "vendor") ? "go mod vendor" : "go mod download";
   if (has("Cargo.toml")) return "cargo fetch";
   return pythonCommandIn(folder);
@@ -374,11 +377,12 @@ bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& s
   return manifestsDiffer(context, openFolder(context, source), baseRevision(context, source, base)).value_or(true);
 }
 
-InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree) {
+InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree,
+                                 bool mayWriteLists) {
   auto project = projectIn(context, source, worktree);
-  auto line = commandIn(project);
+  auto line = commandIn(project, mayWriteLists);
   if (!line.empty() || project == worktree) return {std::move(line), std::move(project)};
-  return {commandIn(worktree), worktree};
+  return {commandIn(worktree, mayWriteLists), worktree};
 }
 
 ShellOutcome install(const Context& context, const InstallCommand& command) {

@@ -53,12 +53,13 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base);
 
 // The command that installs the packages of the project or, if that has none, of the whole worktree; an empty line if
-// neither has any.
+// neither has any. Unless the agent has changed which ones are wanted, a new lock file would pass for its work.
 struct InstallCommand {
   std::string line;
   fs::path folder;
 };
-InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree);
+InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree,
+                                 bool mayWriteLists = true);
 
 // Does nothing without the program: who has it in containers or development shells only leaves that to the agent.
 ShellOutcome install(const Context& context, const InstallCommand& command);
