@@ -25,9 +25,11 @@ Result<Command> terminalWindow(const std::string& searchPath, const std::string&
     return fail(errors::notFound, "no terminal program was found to open a window; install one that provides {}",
                 terminal);
   }
-  // On its own, so that the window outlives the bridge. With "-m", a browser that is opened there outlives the window.
+  // On its own, so that the window outlives the bridge. So is a sign-in, whose browser would be closed with the window:
+  // Claude goes on there once the user is signed in.
+  constexpr auto onItsOwn = R"sh(env() { setsid -w env "$@"; }; )sh";
   return Command{.program = "setsid",
-                 .arguments = {"--fork", terminal, "-e", "sh", "-mc", line + "; exec \"${SHELL:-sh}\""}};
+                 .arguments = {"--fork", terminal, "-e", "sh", "-c", onItsOwn + line + "; exec \"${SHELL:-sh}\""}};
 }
 
 }  // namespace

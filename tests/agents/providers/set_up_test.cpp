@@ -233,7 +233,7 @@ TEST_F(SetUpTest, OpensTheSignInOfTheAgent) {
   fakes::need(bridge->device().storeDevEnvironment({.target = "host", .projectRoot = " /work "}));
   EXPECT_EQ(ask("/setup/cli-login", R"({"cli":"codex"})").body, "{\"launched\":true,\"command\":\"codex login\"}\n");
   while (!fs::exists(home() / "window")) ASSERT_TRUE(patience.sleep(1ms));
-  EXPECT_THAT(files::read(home() / "window").value(), StartsWith("cd '/work'; env "));
+  EXPECT_THAT(files::read(home() / "window").value(), HasSubstr("; cd '/work'; env "));
 
   EXPECT_EQ(ask("/setup/cli-login-status?cli=codex").body, "{\"signedIn\":false}\n");
   signIn(".codex/auth.json", "key");

@@ -146,6 +146,13 @@ TEST_F(SetUp, SignInRunsInATerminalWindow) {
                                     shellQuoted(fmt::format("XDG_DATA_HOME={}/.local/share", agentHome)),
                                     shellQuoted(cursor.string()))));
 
+  program("path/x-terminal-emulator", "shift; \"$@\" </dev/null");
+  program("path/cursor-agent",
+          "ps -o sid= $PPID $$ | sort -u | wc -l > \"$0.new\"; mv \"$0.new\" \"$0.sessions\"");
+  ASSERT_TRUE(openManagedProviderLogin(launcher, setup, "/"));
+  while (!fs::exists(cursor.string() + ".sessions")) ASSERT_TRUE(patience.sleep(1ms));
+  EXPECT_EQ(files::read(cursor.string() + ".sessions").value(), "2\n") << "the browser closes with the window";
+
   program("path/osascript", "printf '%s' \"$2\" > \"$HOME/new\"; mv \"$HOME/new\" \"$HOME/script\"");
   ASSERT_TRUE(openTerminalWindow(*bridge, Environment::ofThisProcess(), "echo \"a\\b\""));
   while (!fs::exists(home() / "script")) ASSERT_TRUE(patience.sleep(1ms));
