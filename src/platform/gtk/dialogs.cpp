@@ -58,6 +58,11 @@ void showBelowPage(GtkWindow* window, const Message& message, std::function<void
   for (int i = 0; i < int(message.buttons.size()); ++i) {
     auto* button = ::gtk_info_bar_add_button(bar, ("_" + message.buttons[std::size_t(i)]).c_str(), i);
     ::gtk_widget_set_can_focus(button, false);
+    // Two questions may have buttons with one letter, which GTK would only lead from one to the next.
+    connect(button, "mnemonic-activate", [](GtkWidget* button, gboolean) {
+      ::gtk_button_clicked(GTK_BUTTON(button));
+      return true;
+    });
   }
   connect(bar, "response", [answer = std::move(answer)](GtkInfoBar* bar, int button) {
     answer(button);

@@ -142,14 +142,15 @@ TEST(Windows, TakeTheKeyboardWhenTheyOpen) {
   EXPECT_EQ(heard("key"), "key n");
 }
 
-// The bar below a page with that question.
-GtkInfoBar* openQuestion() {
-  GtkWidget* found = nullptr;
+// The bars below the page, once there are so many questions.
+std::vector<GtkInfoBar*> openQuestions(std::size_t count) {
+  std::vector<GtkInfoBar*> found;
   auto look = [](GtkWidget* widget, gpointer found) {
-    if (GTK_IS_INFO_BAR(widget)) *static_cast<GtkWidget**>(found) = widget;
+    if (GTK_IS_INFO_BAR(widget)) static_cast<std::vector<GtkInfoBar*>*>(found)->push_back(GTK_INFO_BAR(widget));
   };
-  while (!found && !limit.ended()) {
+  while (found.size() != count && !limit.ended()) {
     onMain([&] {
+      found.clear();
       auto* windows = ::gtk_window_list_toplevels();
       for (auto* item = windows; item; item = item->next) {
         auto* content = GTK_IS_WINDOW(item->data) ? ::gtk_bin_get_child(GTK_BIN(item->data)) : nullptr;
@@ -158,7 +159,7 @@ GtkInfoBar* openQuestion() {
       ::g_list_free(windows);
     });
   }
-  return GTK_INFO_BAR(found);
+  return found;
 }
 
 TEST(Questions, LeaveTheKeysToThePage) {
@@ -170,8 +171,8 @@ TEST(Questions, LeaveTheKeysToThePage) {
   auto ask = [] {
     return program().platform.dialogs.ask({.title = "Update", .text = "Now?", .buttons = {"Install", "Later"}});
   };
-  auto answer = std::async(std::launch::async, ask);
-  openQuestion();
+  auto answer = std::async(std::launch::async, ask), other = std::async(std::launch::async, ask);
+  openQuestions(2);
   for (auto [key, name] : {std::pair{XK_space, "key  "},
                            {XK_Return, "key Enter"},
                            {XK_Tab, "key Tab"},
@@ -181,14 +182,15 @@ TEST(Questions, LeaveTheKeysToThePage) {
     EXPECT_EQ(heard(name), name);
   }
   EXPECT_EQ(answer.wait_for(100ms), std::future_status::timeout);
-  for (bool down : {true, false}) {
+  EXPECT_EQ(other.wait_for(0ms), std::future_status::timeout);
+  for (bool down : {true, false, true, false}) {
     for (auto key : {XK_Alt_L, XK_l}) hands.press(key, down);
   }
-  EXPECT_EQ(answer.get(), 1);
+  EXPECT_EQ(answer.get() + other.get(), 2);
 
   answer = std::async(std::launch::async, ask);
-  auto* question = openQuestion();
-  onMain([&] { ::gtk_info_bar_response(question, 0); });
+  auto questions = openQuestions(1);
+  onMain([&] { ::gtk_info_bar_response(questions.at(0), 0); });
   EXPECT_EQ(answer.get(), 0);
 }
 
