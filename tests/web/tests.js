@@ -219,6 +219,15 @@ const tests = {
     await capture.until(() => isClosed);
   },
 
+  async 'The next note may begin while the last is being saved'() {
+    const capture = await open('/capture');
+    capture.write('capture', 'Buy batteries');
+    capture.press('Enter', { ctrlKey: true });
+    capture.write('capture', 'Buy batteries Call Tom');
+    await capture.until(() => capture.capture.value === 'Call Tom');
+    equal(capture.wiki.documents[0].title, 'Buy batteries');
+  },
+
   async 'Who is signed out while writing goes on seeing the text'() {
     const main = await open('/new');
     const seen = () => main.document.body.innerText.replace(/\s+/g, ' ');

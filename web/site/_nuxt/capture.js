@@ -21,9 +21,10 @@ function goOn(event) {
 }
 
 const writing = takeWriting(form, {
+  notes: true,
   whenEmpty: () => (isDone ? 'Saved to your wiki' : offerLast()),
   saved() {
-    isDone = true;
+    isDone = !form.capture.value;
     closeSoon();
     show();
   },

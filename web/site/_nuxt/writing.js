@@ -1,8 +1,6 @@
 // Writing something down, and saving it as a new document.
 import { findMade, runTool, showFolderOf, stateOfWiki, syncNow } from './bridge.js';
-import {
-  drafts, dropDraft, isKept, keepDraft, owner, readDraft, tidyAway, titleAndText, troubleWith,
-} from './drafts.js';
+import { drafts, isKept, keepDraft, owner, readDraft, tidyAway, titleAndText, troubleWith } from './drafts.js';
 import './late_keys.js';
 import { element } from './markdown.js';
 import { asMarkdown } from './to_markdown.js';
@@ -61,8 +59,9 @@ async function saveDraft(id, space) {
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
 // `saved` is told the draft's number, the document's and its title. `whenEmpty` gives what to say where nothing is
-// written yet. Gives a function that shows a draft, and one that wants to know of each change in the state of the wiki.
-export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () => '' }) {
+// written yet. Whoever takes `notes` begins the next one while the last is being saved. Gives a function that shows a
+// draft, and one that wants to know of each change in the state of the wiki.
+export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () => '', notes = false }) {
   const fields = () => [...form.querySelectorAll('textarea')]; // each bears the name of what it holds of a draft
   const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
   const attempts = new Map(); // to save, by the draft's number: that one goes on, or what has become of it
@@ -94,11 +93,12 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
       attempts.delete(id);
       if (account && account !== owner()) return; // who comes back to it finds the document
       const now = readDraft(id);
-      if (now.title !== draft.title || now.text !== draft.text) { // who goes on writing saves it again
+      const goesOn = now.title !== draft.title || now.text !== draft.text;
+      if (goesOn && !(notes && now.text.startsWith(draft.text))) { // who goes on writing saves it again
         attempts.set(id, { success: 'Saved, but for what you have written since' });
         return refresh();
       }
-      dropDraft(id);
+      keepDraft(id, { title: '', text: now.text.slice(draft.text.length).trimStart() });
       saved(id, made, titleAndText(draft)[0]);
     } catch (error) {
       syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
