@@ -238,7 +238,6 @@ class TextSearch {
   Result<bool> isMeantOtherwise(Word& word) {
     if (TRY(isMeant(word, word.longer)) || TRY(isMeant(word, otherSpellings(word)))) return true;
     if (!isLarge_ && TRY(isMeant(word, TRY(longerInTitles(word))))) return true;
-    if (word.isTyped) return false;
     auto written = word.whole;
     if (!TRY(isMeant(word, TRY(withoutSlip(word))))) return word.isName ? false : isMeant(word, otherEndings(word));
     word.weight /= 2;  // it's a guess

@@ -70,7 +70,7 @@ TEST_F(WikiTest, AWordThatIsThereHidesNoLongerOne) {
         page(4, "Budget", "Planning it took a day."), page(5, "Plan")});
   const std::pair<const char*, std::set<std::int64_t>> cases[] = {
       {"deploy", {1, 2}}, {"deploy*", {1, 2}}, {"key*", {3}},       {"keyb*", {3}},
-      {"plann*", {4, 5}}, {"planni*", {4, 5}}, {"took plann", {4, 5}}, {"plain*", {}},
+      {"plann*", {4, 5}}, {"planni*", {4, 5}}, {"took plann", {4, 5}}, {"plain*", {4, 5}},
   };
   for (const auto& [query, ids] : cases) {
     auto found = idsOf(*wiki.search(context, query, 0));

@@ -28,11 +28,13 @@ export async function runTool(name, args = {}, signal) {
   return result;
 }
 
-// The same for tools that answer with a list, which has `cut` when there is more.
+// The same for tools that answer with a list, which has `cut` when there is more, and `guess` when another word was
+// searched for.
 export async function askTool(...asked) {
   const { content } = await runTool(...asked);
   const [list, ...remarks] = content.map(({ text }) => text);
-  return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')) });
+  const remark = (beginning) => remarks.find((text) => text.startsWith(beginning));
+  return Object.assign(JSON.parse(list), { cut: Boolean(remark('There are more')), guess: remark('No page has') });
 }
 
 // The document that has come of a text, although nobody heard of it: its number and version, 0 for none. `change` is

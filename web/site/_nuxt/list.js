@@ -49,6 +49,7 @@ function headingFor(text, found) {
   const place = space.value && ` in ${space.selectedOptions[0].text}`;
   const count = found.length + draftsWith(text).length;
   if (!count) return `Nothing found for “${text}”${place}`;
+  if (found.guess) return found.guess;
   if (found.cut) return `The first ${found.length} results${place}`;
   return (count === 1 ? 'One result' : `${count} results`) + place;
 }
