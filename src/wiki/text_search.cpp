@@ -194,7 +194,7 @@ class TextSearch {
       const bool isTyped = word.isTyped = wanted.isTyped && &one == &wanted.words.back();
       bool isWritten = isTyped && !isLarge_ && TRY(isMeant(word, word.longer));
       if (!isWritten) TRY(weigh(word));
-      isWritten = isWritten || word.hits > 0 || (isLarge_ && (isTyped || TRY(isThere(word))));
+      isWritten = isWritten || word.hits > 0 || (isLarge_ && TRY(isThere(word)));
       if (!isWritten && (++missing > mostMissing || !TRY(isMeantOtherwise(word)))) continue;
       words.push_back(std::move(word));
     }

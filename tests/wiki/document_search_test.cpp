@@ -116,6 +116,7 @@ TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
         page(5, "Actions"), page(6, "Next action", "Agree on dates for vacation.")});
   const std::tuple<const char*, Ids, const char*> cases[] = {
       {"vairance", {1}, R"(No page has "vairance", so "variance" was searched for.)"},
+      {"vairance*", {1}, R"(No page has "vairance", so "variance" was searched for.)"},  // so far
       {"vriance", {1}, R"(No page has "vriance", so "variance" was searched for.)"},
       {"etalonage", {2}, R"(No page has "etalonage", so "etalonnage" was searched for.)"},
       {"отпусск", {3}, R"(No page has "отпусск", so "отпуск" was searched for.)"},
