@@ -24,6 +24,7 @@ window.wiki = {
   isSlow: false, // such a tool does its work then all the same, which the next synchronisation shows
   late: [], // that work
   isCut: false, // the synchronisation breaks off before it comes to what is new
+  note: '', // what a search says beside its results
   made: {}, // documents, by the drafts and the words of which they were made
   link: '', // that no page has taken yet
 };
@@ -98,6 +99,7 @@ window.fetch = async (address, { body } = {}) => {
     const all = tools[name](given);
     const found = given.limit ? all.slice(0, given.limit) : all;
     const remarks = found.length < all.length ? [{ text: 'There are more than these.' }] : [];
+    if (name === 'pelora_search' && wiki.note) remarks.push({ text: wiki.note });
     return new Response(
       JSON.stringify({ result: { _meta: found, content: [{ text: JSON.stringify(found) }, ...remarks] } }),
     );

@@ -184,6 +184,13 @@ const tests = {
     equal(takeTitle('\u{1F6A2}'.repeat(90))[0], `${'\u{1F6A2}'.repeat(79)}…`);
   },
 
+  async 'A search names the words that it took for mistyped ones'() {
+    const { wiki, write, until, document } = await open('/');
+    wiki.note = 'No page has "alrams", so "alarms" was searched for. No page has "nihgt", so "night" was searched for.';
+    write('query', 'a');
+    await until(() => document.getElementById('heading').textContent === 'Results for “alarms”, “night”');
+  },
+
   async 'Only keys that work are named'() {
     const line = ({ document }) => document.getElementById('capture');
     equal(line(await open('/')).hidden, true);

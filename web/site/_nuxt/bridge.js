@@ -28,13 +28,13 @@ export async function runTool(name, args = {}, signal) {
   return result;
 }
 
-// The same for tools that answer with a list, which has `cut` when there is more, and `guess` when another word was
-// searched for.
+// The same for tools that answer with a list, which has `cut` when there is more, and as `guesses` the words that were
+// searched for in place of mistyped ones.
 export async function askTool(...asked) {
   const { content } = await runTool(...asked);
   const [list, ...remarks] = content.map(({ text }) => text);
-  const remark = (beginning) => remarks.find((text) => text.startsWith(beginning));
-  return Object.assign(JSON.parse(list), { cut: Boolean(remark('There are more')), guess: remark('No page has') });
+  const guesses = [...remarks.join().matchAll(/so "([^"]*)" was searched for/g)].map(([, word]) => word);
+  return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')), guesses });
 }
 
 // The document that has come of a text, although nobody heard of it: its number and version, 0 for none. `change` is

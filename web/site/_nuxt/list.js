@@ -49,7 +49,7 @@ function headingFor(text, found) {
   const place = space.value && ` in ${space.selectedOptions[0].text}`;
   const count = found.length + draftsWith(text).length;
   if (!count) return `Nothing found for “${text}”${place}`;
-  if (found.guess) return found.guess;
+  if (found.guesses.length) return `Results for “${found.guesses.join('”, “')}”${place}`;
   if (found.cut) return `The first ${found.length} results${place}`;
   return (count === 1 ? 'One result' : `${count} results`) + place;
 }
@@ -121,7 +121,6 @@ function goOn() {
 
 async function list(signal) {
   const text = query.value.trim();
-  const words = wordsOf(text);
   const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
   // The model for similar pages may have to be loaded first.
   const isLate = setTimeout(() => ($('heading').textContent = 'Still looking'), 500);
@@ -129,6 +128,7 @@ async function list(signal) {
     ? askTool('pelora_search', { query: text + unfinished, limit: wanted, ...chosenSpace() }, signal)
     : askTool('pelora_list_recent', { limit: wanted, ...chosenSpace() }, signal)
   ).finally(() => clearTimeout(isLate));
+  const words = wordsOf([...found.guesses, text].join(' '));
   const rows = found.map((one) => {
     const snippet = one.snippet && marked(one.snippet, words);
     return row(`/documents/${one.id}`, marked(one.title || 'Untitled', words), snippet, originOf(one));
