@@ -14,6 +14,8 @@ namespace pelora::platform::gtk {
 
 namespace {
 
+constexpr guint longestAnswer = 10'000;  // ms; a page may hang, or take every key
+
 // What one sees until the first page has loaded: the box below the view, then the view's own colour,
 // which would otherwise be white. Pages without a background count on white, so they get it back.
 void paintBackground(GtkWidget* box, WebKitWebView* page, Background background) {
@@ -68,14 +70,13 @@ void sendEmptyKey(GtkWidget* frame) {
 // has written all of it, so one more key goes to the page, which comes back unused once all before it have been taken.
 // Only then the page is asked to close, and may save what it has to.
 void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
-  constexpr guint longest = 10'000;  // ms; the page may hang, or take every key
   auto isClosing = std::make_shared<bool>(false);
   auto close = [page, isClosing] {
     if (std::exchange(*isClosing, false)) ::webkit_web_view_try_close(page);
   };
   connect(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
     if (std::exchange(*isClosing, true)) return true;
-    callLater(page, longest, close);
+    callLater(page, longestAnswer, close);
     // One whose process has died takes no keys. It has lost its address, too.
     ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? close() : sendEmptyKey(frame);
     return true;
@@ -86,16 +87,29 @@ void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
   });
 }
 
-// The view would show what a page asks within itself, where no screen reader finds it.
-void ask(GtkWindow* frame, WebKitScriptDialog* question) {
+// Calls `next` once the page has come to all that it was told before.
+void afterPage(WebKitWebView* page, std::function<void()> next) {
+  auto onDone = [](GObject*, GAsyncResult*, gpointer given) {
+    std::unique_ptr<std::function<void()>> next(static_cast<std::function<void()>*>(given));
+    (*next)();
+  };
+  ::webkit_web_view_evaluate_javascript(page, "", -1, nullptr, nullptr, nullptr, onDone,
+                                        new std::function(std::move(next)));
+}
+
+// The view would show what a page asks within itself, where no screen reader finds it. The window closes only when the
+// user wants to leave the page.
+void ask(GtkWindow* frame, WebKitScriptDialog* question, const std::shared_ptr<bool>& closes) {
   auto type = ::webkit_script_dialog_get_dialog_type(question);
   bool leaves = type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM, tells = type == WEBKIT_SCRIPT_DIALOG_ALERT;
   Message message{.title = ::webkit_script_dialog_get_message(question), .text = "", .buttons = {"OK"}};
   if (leaves) message = {.title = "Leave this page?", .text = message.title, .buttons = {"Stay", "Leave"}};
   if (!leaves && !tells) message.buttons.push_back("Cancel");
+  if (leaves) *closes = false;
   auto* dialog = newMessage(message, frame);
   ::webkit_script_dialog_ref(question);
   connect(dialog, "response", [=](GtkDialog* dialog, int response) {
+    if (leaves) *closes = response == 1;
     if (!tells) ::webkit_script_dialog_confirm_set_confirmed(question, response == (leaves ? 1 : 0));
     ::gtk_widget_destroy(GTK_WIDGET(dialog));
   });
@@ -177,20 +191,29 @@ void Windows::bringForward(GtkWindow* frame) {
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
   closeAfterLastKey(window.frame, window.page);
-  connect(window.page, "close", [this, frame = window.frame](WebKitWebView*) {
+  auto closes = std::make_shared<bool>(false);
+  auto close = [this, closes, frame = window.frame] {
+    if (!std::exchange(*closes, false)) return;
     bool endsDownload = windows_.size() == 1 && isDownloading() && !loop_.leaving();
     endsDownload ? askToLoseDownload(frame) : ::gtk_widget_destroy(GTK_WIDGET(frame));
+  };
+  // The view waits only 50 ms for the page. One that is busier asks later whether to lose what is written.
+  connect(window.page, "close", [closes, close](WebKitWebView* page) {
+    *closes = true;
+    callLater(page, longestAnswer, close);
+    afterPage(page, close);
   });
 
-  connect(window.page, "script-dialog", [this, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
+  auto onQuestion = [this, closes, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
     if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
     if (loop_.leaving() && type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
       ::webkit_script_dialog_confirm_set_confirmed(question, true);  // nobody can be asked any more
     else
-      ask(frame, question);
+      ask(frame, question, closes);
     return true;
-  });
+  };
+  connect(window.page, "script-dialog", onQuestion);
 
   connect(window.frame, "destroy", [this, label](GtkWidget* frame) {
     if (GTK_WIDGET(main_) == frame) main_ = nullptr;

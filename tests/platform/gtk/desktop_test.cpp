@@ -194,6 +194,17 @@ TEST(Questions, LeaveTheKeysToThePage) {
   EXPECT_EQ(answer.get(), 0);
 }
 
+void close(const char* title) {
+  onMain([&] {
+    auto* windows = ::gtk_window_list_toplevels();
+    for (auto* item = windows; item; item = item->next) {
+      auto* window = GTK_WINDOW(item->data);
+      if (::g_strcmp0(::gtk_window_get_title(window), title) == 0) ::gtk_window_close(window);
+    }
+    ::g_list_free(windows);
+  });
+}
+
 TEST(Windows, CloseBehindTheKeysThatWerePressedBefore) {
   Hands hands;
   hands.move(0, 0);
@@ -204,15 +215,27 @@ TEST(Windows, CloseBehindTheKeysThatWerePressedBefore) {
     for (bool down : {true, false}) hands.press(key, down);
   }
   ASSERT_EQ(heard("key"), "key a");
-  onMain([] {
-    auto* windows = ::gtk_window_list_toplevels();
-    for (auto* item = windows; item; item = item->next) {
-      auto* window = GTK_WINDOW(item->data);
-      if (::g_strcmp0(::gtk_window_get_title(window), "closing") == 0) ::gtk_window_close(window);
-    }
-    ::g_list_free(windows);
-  });
+  close("closing");
   EXPECT_EQ(heard("key e"), "key e");
+}
+
+TEST(Windows, LetASlowPageAskWhetherToLoseItsText) {
+  Hands hands;
+  hands.move(0, 0);
+  openWindow("unsaved", "/unsaved");
+  for (bool down : {true, false}) hands.press(XK_a, down);
+  ASSERT_EQ(heard("key a"), "key a");
+  auto isOpen = [] { return onMain([] { return program().platform.windows.exists("unsaved"); }); };
+  close("unsaved");
+  respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), 0);
+  for (bool down : {true, false}) hands.press(XK_b, down);
+  EXPECT_EQ(heard("key b"), "key b");
+  EXPECT_TRUE(isOpen());
+  close("unsaved");
+  respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), 1);
+  while (isOpen() && !limit.ended()) {
+  }
+  EXPECT_FALSE(isOpen());
 }
 
 // A window in the corner of the screen from which that file can be dragged.

@@ -57,6 +57,14 @@ constexpr char slowKeyPage[] = R"(<script>
   onload = () => call('ready');
 </script>)";
 
+constexpr char unsavedPage[] = R"(<script>
+  onkeydown = event => webkit.messageHandlers.pelora.postMessage('key ' + event.key);
+  onbeforeunload = event => {
+    for (const end = performance.now() + 200; performance.now() < end;);
+    event.preventDefault();
+  };
+</script>)";
+
 SchemeResponse answer(const SchemeRequest& request) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
   if (request.path == "/") return {200, html, startPage};
@@ -65,6 +73,7 @@ SchemeResponse answer(const SchemeRequest& request) {
   if (request.path == "/drop") return {200, html, dropPage};
   if (request.path == "/keys") return {200, html, keyPage};
   if (request.path == "/slow-keys") return {200, html, slowKeyPage};
+  if (request.path == "/unsaved") return {200, html, unsavedPage};
   if (request.path == "/slow") (void)program().slowPage.sleep(60s);
   return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
 }
