@@ -99,12 +99,11 @@ std::string ask(const Context& context, GProxyResolver* proxies, const std::stri
 // there is no proxy either, and for a minute nobody asks again.
 std::string askDesktop(const Context& caller, const std::string& url) {
   static std::atomic<Clock::time_point> silentUntil;
-  const auto began = Clock::now();
-  if (began < silentUntil.load()) return {};
+  if (Clock::now() < silentUntil.load()) return {};
   const auto context = caller.within(5s);
   auto* proxies = proxiesOfDesktop();
   auto proxy = ask(context, proxies, url);
-  if (context.ended() && Clock::now() - began > 1s) silentUntil = Clock::now() + 1min;
+  if (context.ended() && !caller.ended()) silentUntil = Clock::now() + 1min;
   if (proxy.empty() || !url.starts_with("https:")) return proxy;
   // The settings have one login for all proxies, which is told for "http" only.
   auto withLogin = ask(context, proxies, "http" + url.substr(5));
