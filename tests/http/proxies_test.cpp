@@ -76,14 +76,14 @@ TEST(Proxies, FollowTheDesktopWhileTheProgramRuns) {
 TEST(Proxies, AreNoneWhereTheScriptThatNamesThemIsSilent) {
   Peer silent([](const Context& context, SocketStream&) { (void)context.sleep(1min); });
   desktop.set(fmt::format("mode='auto'\nautoconfig-url='{}'", silent.url("/proxy.pac")));
-  auto asked = [](Duration patience) {
+  auto timeToAsk = [] {
     const auto began = Clock::now();
-    EXPECT_EQ(proxyFor(Context().within(patience), "https://far.test/"), "");
+    EXPECT_EQ(proxyFor(Context().within(20s), "https://far.test/"), "");
     return Clock::now() - began;
   };
-  while (asked(1100ms) < 1s) {  // the settings haven't been noticed yet
+  while (timeToAsk() < 1s) {  // the settings haven't been noticed yet
   }
-  EXPECT_LT(asked(20s), 1s) << "each call would wait";
+  EXPECT_LT(timeToAsk(), 1s) << "each call would wait";
 }
 
 TEST(Proxies, AreThoseOfTheVariablesWhereTheyNameAny) {
