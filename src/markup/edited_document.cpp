@@ -389,28 +389,20 @@ class Editing {
       bool isElsewhere = !one.other && areMostlyIn(one.words, added);
       if (isElsewhere) unclear_.push_back(standingAlone(inBoxes({{*one.part->node, one.part}})[0]));
     }
-    shareCutParts(before, now, sources);
+    shareCutParts(now, sources);
     return sources;
   }
 
-  // Who cuts a list or a paragraph in two has two of it.
-  static void shareCutParts(const std::vector<Side>& before, const std::vector<Side>& now,
-                            std::vector<const Part*>& sources) {
-    std::map<std::string_view, const Side*> gone;  // the words that a part has lost
-    for (const auto& one : before) {
-      for (const auto& [word, count] : one.words) {
-        if (one.other && count > countIn(one.other->words, word)) gone.emplace(word, &one);
-      }
-    }
+  // Who cuts a list or a paragraph in two has two of it: the new one stands near that which has lost its words.
+  static void shareCutParts(const std::vector<Side>& now, std::vector<const Part*>& sources) {
+    constexpr std::size_t reach = 20;
     for (std::size_t i = 0; i < now.size(); ++i) {
-      if (sources[i]) continue;
-      std::map<const Side*, int> found;
-      for (const auto& [word, count] : now[i].words) {
-        if (auto known = gone.find(word); known != gone.end()) ++found[known->second];
-      }
-      for (auto [one, count] : found) {
-        bool isOfIt = kindOf(one->node) == kindOf(now[i].node) && count * 2 > std::ssize(now[i].words);
-        if (isOfIt) sources[i] = one->part;
+      auto isOtherHalf = [&](const Side& half) {
+        return half.other && kindOf(half.node) == kindOf(now[i].node) && areMostlyIn(now[i].words, half.other->words) &&
+               !areMostlyIn(now[i].words, half.words);
+      };
+      for (auto j = i - std::min(i, reach); !sources[i] && j < std::min(i + reach, now.size()); ++j) {
+        if (isOtherHalf(now[j])) sources[i] = now[j].other->part;
       }
     }
   }
