@@ -30,46 +30,50 @@ std::vector<std::string_view> partsOf(std::string_view markdown) {
   }
 }
 
+// How the first line begins that isn't empty: with blanks and "> ", and then with the sign of an item or a row.
+struct Beginning {
+  explicit Beginning(std::string_view text) {
+    static const RE2 line(R"(^(?:[ >]*\n)*([ >]*)((?:(?:[-+*]|\d+[.)]) +|\|)?))");
+    RE2::PartialMatch(text, line, &margin, &sign);
+  }
+  std::string margin, sign;
+};
+
+// Where a text belongs below a line: in its item or, where a list ends there, in what holds the next line as well.
+std::string marginBelow(const Beginning& line, std::string_view behind) {
+  static const RE2 nextItem(R"(^.*\n[ >]*(?:[-+*]|\d+[.)]) )");
+  auto margin = line.margin + std::string(line.sign.size(), ' ');
+  if (RE2::PartialMatch(behind, nextItem)) return margin;
+  const Beginning next(behind.substr(std::min(behind.find('\n'), behind.size())));
+  return {margin.begin(), std::ranges::mismatch(margin, next.margin).in1};
+}
+
 // What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
-// those around do, or they tear it apart. Few write them so.
-std::string writtenAt(const std::string& text, std::string_view& found, const std::string& written) {
-  if (written.find('\n') == written.npos || found.find('\n') != found.npos) return written;
-  static const RE2 line(R"(([ >]*)((?:(?:[-+*]|\d+[.)]) +)?)([^\n]*))"), item(R"((?:[-+*]|\d+[.)]) .*)"),
-      next(R"([^\n]*\n((?:[ >]*\n)*)([ >]*)([^\n]*))");
+// those around do, or they tear it apart. Few write them so. They stay together: all go where the first one belongs.
+std::string writtenAt(std::string_view text, std::string_view& found, std::string written) {
+  const auto end = written.find('\n');
+  if (end == written.npos || found.find('\n') != found.npos) return written;
   const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
-  std::string margin, mark, rest, gap, nextMargin, nextRest;
-  RE2::PartialMatch(re2::StringPiece(text).substr(begin), line, &margin, &mark, &rest);
-  bool isIndented = place < begin + margin.size();  // and so is what was written
-  bool isRow = rest.starts_with('|') && rest.ends_with('|');
-  bool isCell = isRow && (written + std::string(found)).find('|') == text.npos;
+  const auto behind = text.substr(place + found.size());
+  const Beginning line(text.substr(begin)), added(std::string_view(written).substr(end));
+  bool isCell =
+      line.sign == "|" && written.find('|') == written.npos && behind.substr(0, behind.find('\n')).ends_with('|');
   if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
 
-  RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), next, &gap, &nextMargin, &nextRest);
-  auto inner = margin + std::string(mark.size(), ' ');
-  bool isBeforeItem = gap.empty() && RE2::FullMatch(nextRest, item);  // which would become text below a paragraph
-  if (!isBeforeItem) {
-    inner.erase(std::mismatch(inner.begin(), inner.end(), nextMargin.begin(), nextMargin.end()).first, inner.end());
+  bool isBeside = !line.sign.empty() && !added.sign.empty();
+  auto margin = isBeside || !added.margin.empty() ? line.margin : marginBelow(line, behind);
+  bool isComplete = place < begin + line.margin.size() || added.margin.starts_with(margin);
+  if (!isComplete) {
+    static const RE2 emptyLine(R"((?m)^([ >]*?) +$)");
+    written = text::replaceAll(std::move(written), "\n", "\n" + margin);
+    RE2::GlobalReplace(&written, emptyLine, "\\1");
   }
-  auto missing = mark.empty() ? inner : margin;
-  const auto added = text::split(written, "\n");
-  std::string below;  // stays with the item, above those that are added
-  auto first = added[1];
-  if (isIndented && first.starts_with(margin)) first.remove_prefix(margin.size());
-  if (!mark.empty() && RE2::FullMatch(first, item)) {
-    const RE2 deeper(fmt::format(R"(^([^\n]*(?:\n(?:[ >]*\n)*{} [^\n]*)*))", RE2::QuoteMeta(margin)));
-    RE2::PartialMatch(re2::StringPiece(text).substr(place + found.size()), deeper, &below);
-    found = {found.data(), found.size() + below.size()};
-  }
-  bool isComplete = true;
-  std::string lines;
-  for (std::size_t i = 1; i < added.size(); ++i) {
-    bool isAlike = isRow ? added[i].starts_with('|') : !mark.empty() && RE2::FullMatch(added[i], item);
-    if (!added[i].empty() && added[i][0] != ' ') missing = isAlike ? margin : inner;
-    isComplete = isComplete && (added[i].empty() || added[i].starts_with(missing));
-    lines += '\n' + (added[i].empty() ? missing.substr(0, missing.find_last_not_of(' ') + 1) : missing);
-    lines += added[i];
-  }
-  return std::string(added[0]) + below + (isComplete || isIndented ? written.substr(added[0].size()) : lines);
+  if (!isBeside || added.margin.size() > line.margin.size()) return written;
+  const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(line.margin)));
+  std::string rest;  // of the item, which stays with it
+  RE2::PartialMatch(behind, within, &rest);
+  found = {found.data(), found.size() + rest.size()};
+  return written.insert(end, rest);
 }
 
 // Models mind no line feed at the end. One more would cut a table in two, and without one the next line joins this.
@@ -88,13 +92,13 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   re2::StringPiece rest(text), found;
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
+    ++places;
     auto begin = std::size_t(found.data() - text.data());
     if (begin < copied) continue;
     std::string_view place(found.data(), found.size());
     const auto lines = endedLike(place, std::string_view(text).substr(begin + place.size()), written);
     edited.append(text, copied, begin - copied).append(writtenAt(text, place, lines));
     copied = begin + place.size();
-    ++places;
   }
   text = edited.append(text, copied);
   return places;

@@ -39,14 +39,16 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
       "| eight | nine |\n\nten\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"one", "one\n\nnew", "one\n\n   new"},
-      {"four", "four\n\nnew\n\n- [ ] new", "four\n\n     new\n\n   - [ ] new"},
+      {"four", "four\n\nnew\n\n- new", "four\n\n     new\n\n     - new"},
       {"two", "two\n\nnew", "two\n\n   new"},
       {"two", "two\n   new", "two\n   new"},
       {"- [ ] four", "- [ ] four\n  - [ ] new\n- [ ] new", "- [ ] four\n     - [ ] new\n   - [ ] new"},
-      {"five", "five\n  - new\n- [ ] new\n\n# New", "five\n     - new\n   - [ ] new\n\n# New"},
+      {"five", "five\n  - new\n- [ ] new", "five\n     - new\n   - [ ] new"},
+      {"five", "five\n\n# New\n\n- new", "five\n\n# New\n\n- new"},
       {"   - [ ] four", "   - [ ] four\n   - [ ] new", "   - [ ] four\n   - [ ] new"},
       {"   - [ ] five", "   - [ ] five\n3. new", "   - [ ] five\n3. new"},
       {"six", "six\n\nnew", "six\n>\n> new"},
+      {"six", "six\n>\n> new", "six\n>\n> new"},
       {"- seven", "- seven\n- new", "- seven\n> - new"},
       {"eight", "eight\nnew", "eight<br>new"},
       {"| eight | nine |", "| eight | nine |\n| new | |", "| eight | nine |\n| new | |"},
@@ -67,6 +69,7 @@ TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
     EXPECT_EQ(edited(text, {.markdown = item + "\n" + margin + "2. new", .replaced = item}),
               "- a\n  1. b\n\n     c\n\n     d\n  2. new\n  2. e\n- f\n");
   }
+  EXPECT_THAT(edited("- a\n  - a\n", {.markdown = "a\n- new", .replaced = "a"}), StartsWith("error: "));
 }
 
 TEST(DocumentText, LinesEndWhereTheyHave) {
