@@ -95,7 +95,7 @@ class TextSearch {
     if (query.find('"') == query.npos) TRY(takeApart(wanted.words));
     const auto words = TRY(thatAreThere(wanted));
     if (!words.empty()) {
-      if (TRY(isInTitles(words))) TRY(add(titles, wanted.title, words, size()));
+      TRY(add(titles, wanted.title, words, size()));
       const auto keywords = withoutCommon(words);
       TRY(isLarge_ ? addFromMany(keywords, wanted.isTyped) : addFromFew(keywords, words));
     }
@@ -272,11 +272,6 @@ class TextSearch {
     }));
     const auto most = std::ranges::max_element(hits);
     return *most == 0 ? "" : others[std::size_t(most - hits.begin())];
-  }
-
-  // Cheaper than to ask for a whole title.
-  Result<bool> isInTitles(std::span<const Word> words) {
-    return !TRY(find(titles, join(words, " AND ", Form::whole), first_, last_)).empty();
   }
 
   // Pages about what is wanted, then those that speak of it.
