@@ -93,90 +93,84 @@ std::string subjectOf(const Context& context, const fs::path& repository, const 
   return gitAnswer(context, repository, {"log", "-1", "--format=%s", commit}).value_or("");
 }
 
+// Whether `git stash pop` of the entry has met a conflict: git changes files all the same then, and keeps the entry.
+// Those in conflict become as they were. Where the agent has gone on, they stay, and the commit waits for it.
+bool takeBackConflicts(const Context& context, const GitFolder& worktree, const std::string& entry) {
+  const auto listed = gitRun(context, worktree, {"diff", "--cached", "--name-only", "--diff-filter=U", "-z"}).output;
+  auto blob = [&](const std::string& name) { return gitAnswer(context, worktree.path, {"rev-parse", name}); };
+  auto isAsPopped = [&](std::string_view file) {
+    const auto text = files::read(worktree.path / file).value_or("");
+    if (text.find("> Stashed changes") == text.npos) return false;
+    return blob(fmt::format(":3:{}", file)).value_or("") == blob(fmt::format("{}:{}", entry, file)).value_or("?");
+  };
+  std::vector<std::string> restore{"restore", "--source=HEAD", "--staged", "--worktree", "--"};
+  for (auto file : listedNames(listed)) {
+    if (isAsPopped(file)) restore.emplace_back(file);
+  }
+  if (restore.back() == "--") return false;
+  return gitRun(context, worktree, std::move(restore), {{"GIT_LITERAL_PATHSPECS", "1"}}).succeeded().has_value();
+}
+
 // Takes entries of the user's that the agent has popped out of its worktree.
 class Popped {
  public:
-  Popped(const Context& context, const Note& before, const fs::path& worktree, Time begun)
-      : context_(context),
-        worktree_(openFolder(context, worktree)),
-        users_{checkoutOf(context, before.repository)},
-        begun_(begun) {
+  Popped(const Context& context, const Note& before, const GitFolder& worktree, Time begun)
+      : context_(context), worktree_(worktree), users_{checkoutOf(context, before.repository)}, begun_(begun) {
     eachLine(before.references, [&](const std::string& commit, std::string_view name) {
       if (name == before.branch) start_ = commit;
     });
+    committed_ = namesOf({"diff", "--name-only", "--no-renames", "-z", start_, "HEAD"});
+    changed_ = namesOf({"diff", "--name-only", "--no-renames", "-z", "HEAD"});
+    changed_.merge(namesOf({"ls-files", "-z", "--others", "--exclude-standard"}));
   }
 
   // False unless all of it was there.
   bool takeOut(const std::string& entry) {
-    bool hadNew = !objectOf(entry + "^3").empty();
-    bool isOut = takeOut({entry + "^1", entry});
-    return (!hadNew || takeOut({"--root", entry + "^3"})) && isOut;
-  }
-
-  // Where `git stash pop` meets a conflict, it changes files all the same, and keeps the entry.
-  void takeOutConflict(const std::string& entry) {
-    const auto listed = gitRun(context_, worktree_, {"diff", "--name-only", "--diff-filter=U", "-z"}).output;
-    const auto files = listedNames(listed);
-    auto isOfEntry = [&](std::string_view file) {
-      auto theirs = objectOf(fmt::format(":3:{}", file));
-      return !theirs.empty() && theirs == objectOf(fmt::format("{}:{}", entry, file));
+    bool isOut = true;
+    auto takeOutPart = [&](const std::string& from, const std::string& to) {
+      for (const auto& file : namesOf({"diff-tree", "-r", "--no-commit-id", "--name-only", "-z", from, to}))
+        isOut &= takeOut(file, {"diff-tree", "-r", "--no-commit-id", "--binary", from, to, "--", file});
     };
-    auto isUnderWay = [&](const std::string& head) { return !objectOf(head).empty(); };
-    const std::array<std::string, 4> heads = {"MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"};
-    if (std::ranges::none_of(files, isOfEntry) || std::ranges::any_of(heads, isUnderWay)) return;
-    std::vector<std::string> restore{"restore", "--source=HEAD", "--staged", "--worktree", "--"};
-    restore.insert(restore.end(), files.begin(), files.end());
-    auto restored = gitRun(context_, worktree_, std::move(restore), {{"GIT_LITERAL_PATHSPECS", "1"}});
-    orLog(context_, "git restore", successOf(restored));
-    takeOut(entry);
+    takeOutPart(entry + "^1", entry);
+    takeOutPart("--root", entry + "^3");  // new files, if it has any
+    return isOut;
   }
 
   // The agent may have committed it by itself, also more than once. What is to be pushed must not have it.
   void leaveNoCommits(const std::string& branch) {
-    if (!isCommitted_ || gitCurrentBranch(context_, worktree_.path).value_or("") != branch) return;
+    if (!wasCommitted_ || gitCurrentBranch(context_, worktree_.path).value_or("") != branch) return;
     if (isAncestor(context_, worktree_.path, start_, "HEAD"))
       orLog(context_, "git reset", successOf(gitRun(context_, worktree_, {"reset", "--soft", start_})));
   }
 
  private:
-  std::string objectOf(const std::string& name) const {
-    return gitAnswer(context_, worktree_.path, {"rev-parse", "--verify", "--quiet", name}).value_or("");
+  std::set<std::string> namesOf(std::vector<std::string> arguments) const {
+    const auto listed = gitRun(context_, worktree_, std::move(arguments)).output;
+    const auto names = listedNames(listed);
+    return {names.begin(), names.end()};
   }
 
-  // `change` is what `git diff-tree` gets for it.
-  bool takeOut(std::vector<std::string> change) {
-    change.insert(change.begin(), {"diff-tree", "-r", "--no-commit-id", "--binary"});
-    auto list = change;
-    list.insert(list.end(), {"--name-only", "-z"});
-    const auto changed = gitRun(context_, worktree_, std::move(list)).output;
-    const auto files = listedNames(changed);
-    auto isOut = [&](std::string_view name) { return takeOut(change, std::string(name)); };
-    return std::ranges::count_if(files, isOut) == std::ssize(files);
-  }
-  bool takeOut(std::vector<std::string> patch, const std::string& name) {
-    auto ask = [&](std::vector<std::string> arguments) {
-      arguments.insert(arguments.end(), {"--", name});
-      return gitRun(context_, worktree_, std::move(arguments), {{"GIT_LITERAL_PATHSPECS", "1"}}).output;
-    };
-    bool isCommitted = !start_.empty() && !ask({"diff", "--name-only", start_, "HEAD"}).empty();
-    if (!isCommitted && ask({"status", "--porcelain", "--untracked-files=all"}).empty()) return false;
-    const auto text = ask(std::move(patch));
+  bool takeOut(const std::string& file, std::vector<std::string> change) {
+    if (!committed_.contains(file) && !changed_.contains(file)) return false;
+    const auto patch = gitRun(context_, worktree_, std::move(change), {{"GIT_LITERAL_PATHSPECS", "1"}}).output;
     auto undo = [&](const GitFolder& folder, std::vector<std::string> arguments) {
       arguments.insert(arguments.begin(), {"apply", "--reverse", "--whitespace=nowarn"});
-      return gitRun(context_, folder, std::move(arguments), {}, text).succeeded().has_value();
+      return gitRun(context_, folder, std::move(arguments), {}, patch).succeeded().has_value();
     };
     // The user has popped it, and the agent has come to the same.
-    if (changeTime(users_.path / name) > begun_ && undo(users_, {"--check"})) return false;
+    if (changeTime(users_.path / file) > begun_ && undo(users_, {"--check"})) return false;
     if (!undo(worktree_, {})) return false;
-    isCommitted_ |= isCommitted;
+    wasCommitted_ |= committed_.contains(file);
     return true;
   }
 
   const Context& context_;
-  const GitFolder worktree_, users_;
+  const GitFolder& worktree_;
+  const GitFolder users_;
   const Time begun_;
-  std::string start_;  // of the run's branch
-  bool isCommitted_ = false;
+  std::string start_;                          // of the run's branch
+  std::set<std::string> committed_, changed_;  // files, since then and since its last commit
+  bool wasCommitted_ = false;
 };
 
 // Work that the agent has put aside and not brought back, as when its time was up.
@@ -254,12 +248,14 @@ void returnStashes(const Context& context, const fs::path& note, const fs::path&
   const auto last = left.substr(0, left.find(' '));
   bool isUsers = !last.empty() && before->references.find(last) != std::string::npos;
   if (gone.empty() && !isUsers) return;
-  Popped popped(context, *before, worktree, changeTime(note));
-  if (isUsers) popped.takeOutConflict(last);
+  const auto folder = openFolder(context, worktree);
+  if (isUsers && takeBackConflicts(context, folder, last)) gone.push_back(last);
+  if (gone.empty()) return;
+  Popped popped(context, *before, folder, changeTime(note));
   for (const auto& commit : gone) {
+    if (!popped.takeOut(commit) || commit == last) continue;
     auto subject = subjectOf(context, worktree, commit);
-    if (popped.takeOut(commit))
-      orLog(context, "git stash", successOf(gitRun(context, worktree, {"stash", "store", "-m", subject, commit})));
+    orLog(context, "git stash", successOf(gitRun(context, worktree, {"stash", "store", "-m", subject, commit})));
   }
   popped.leaveNoCommits(before->branch);
 }

@@ -476,6 +476,18 @@ TEST_F(RunChanges, HaveNothingOfAStashThatMeetsAConflict) {
   EXPECT_NE(user.git({"stash", "list"}), "");
 }
 
+TEST_F(RunChanges, KeepWhatTheAgentHasMadeOfSuchAConflict) {
+  user.write("app/code", "the user's\n");
+  user.git({"stash", "-q"});
+  user.write("app/code", "newer\n");
+  user.commitAll("Newer");
+  auto run = start(user.order("run-1"));
+  EXPECT_FALSE(gitRun(user.patience, worktree, {"stash", "pop"}).succeeded());
+  user.write(worktree / "code", "newer\nan hour's work\n");
+  EXPECT_FALSE(collect(*run));
+  EXPECT_EQ(fakes::need(files::read(worktree / "code")), "newer\nan hour's work\n");
+}
+
 TEST_F(RunChanges, KeepWhatTheUserHasTakenOutOfAStash) {
   user.write("app/code", "one\ntwo\nthree\n");
   user.git({"stash", "-q"});
