@@ -102,9 +102,11 @@ Result<> Turns::interrupt(const Account& account, http::Request& request, http::
   auto turn = TRY(runningTurn(account, request));
   if (!turn.provider.instance.capabilities.interrupt) return fail(conflict, "provider does not support interrupting");
   turn.interrupted.set();  // first: the user's next message may come at once
+  const auto patience = bridge_.context().within(runner_.limits().stopAnswer);
   auto obeys = turn.session->turn->interrupt(bridge_.context().within(timeToAnswer));
-  if (!obeys) turn.wanted.cancel(Error("the user has interrupted the turn", stoppedByUser));
-  (void)turn.ended.await(request.context.within(runner_.limits().stopAnswer));
+  if (!obeys || !turn.ended.await(patience))
+    turn.wanted.cancel(Error("the user has interrupted the turn", stoppedByUser));
+  (void)turn.ended.await(patience);
   http::writeOK(reply);
   return {};
 }

@@ -434,6 +434,18 @@ TEST_F(TurnsTest, AMessageRightBehindAnInterruptWaitsForTheEnd) {
   }
 }
 
+TEST_F(TurnsTest, ATurnThatGoesOnAfterAnInterruptIsStopped) {
+  agent->instance.capabilities.interrupt = true;
+  TurnsDaemon hasty(folder.path() / "hasty", cloud.apiBase(), agent, {.stop = 400ms, .stopAnswer = 100ms});
+  auto session = hasty.admit();
+  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
+  std::jthread first([&] { hasty.ask("POST", session + "/turn", turn("r1")); });
+  agent->told(1);
+  EXPECT_EQ(hasty.ask("POST", session + "/interrupt").status, 200);
+  auto next = hasty.ask("POST", session + "/turn", turn("r2"), fakes::patience());
+  EXPECT_EQ(linesOf(next.body).back(), "done completed");
+}
+
 TEST_F(TurnsTest, WhoFirstAsksWithoutANetworkIsAnsweredToo) {
   daemon.turns.renewLeave(fakes::patience());
   cloud.replace("/ai-runtime/desktop/authorize", fakes::answers(503));
