@@ -21,5 +21,13 @@ TEST(PhaseTexts, TellAnAgentThatGoesOnWhereTheWorkStands) {
                                         "User decision: go on\nCurrent observed state: {\"head\":\"a1\"}"));
 }
 
+// A build whose time was up has results of its last changes as little as one without commands.
+TEST(PhaseTexts, SayThatNothingCanBeTestedOnlyWhereThatIsSo) {
+  for (bool passed : {false, true}) {
+    agents::BuildReport report{.testsPassed = passed, .buildPassed = passed};
+    EXPECT_EQ(localLoopSummary("Login", report).find(agents::nothingTested) != std::string::npos, passed);
+  }
+}
+
 }  // namespace
 }  // namespace pelora::remote
