@@ -74,6 +74,8 @@ Result<> bringVariables(const RunRecord& run, const fs::path& checkout, const Re
 }
 
 Result<> installDependencies(const Context& context, const RunRecord& run, const ReportProgress& report) {
+  auto command = installCommandFor(context, run.workspace, run.worktreeDir, false);
+  if (command.line.empty()) return {};
   // Installing runs scripts of the branch. Where an agent may have written them, the next agent installs what it needs,
   // within its own permissions. A build runs the project's commands anyway.
   bool isOfAgent =
@@ -82,8 +84,6 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
     report("An agent may have worked on this branch, so its packages aren't installed beforehand");
     return {};
   }
-  auto command = installCommandFor(context, run.workspace, run.worktreeDir, false);
-  if (command.line.empty()) return {};
   report("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
   auto installed = install(context, command);
   if (installed.ok) return {};

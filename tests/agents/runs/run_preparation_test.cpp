@@ -243,6 +243,20 @@ TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
   EXPECT_EQ(fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {})), "") << "they are there";
 }
 
+TEST_F(RunPreparation, SaysNothingOfPackagesWhereACloneNeedsNone) {
+  auto order = user.order("run-2");
+  order.workspace = user.bridge->config()->dataFolder() / "repos/app";
+  user.git({"clone", "-q", user.repository, order.workspace});
+  AgentRun next(order);
+  std::string steps;
+  for (int turn = 0; turn < 2; ++turn) {
+    fakes::need(prepareRun(*user.bridge, user.patience, next, [&](auto& step) { steps += step; }));
+    user.write(fs::path(next.record().worktreeDir) / "code", "work\n");
+    fakes::need(commitWorktree(*user.bridge, user.patience, next, "Work"));
+  }
+  EXPECT_THAT(steps, Not(HasSubstr("packages")));
+}
+
 // It travels as JSON.
 TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
   user.write("app/latin", "gr\374n\nold\n");
