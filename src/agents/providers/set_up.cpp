@@ -201,7 +201,7 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
     if (!isAboutTerminal(said)) tellLine(shownInTerminal(said));
   });
   // Also when nobody watches any more: an update that is cut off leaves no program at all.
-  auto finished = run(bridge_.context(), command, {}, {output, {}});
+  auto finished = run(bridge_.context().within(1h), command, {}, {output, {}});
   if (auto installed = finished.succeeded(); !installed) {
     mark.endAll();
     const bool lacksNpm = byNpm && finished.status && finished.status->code == 127;
