@@ -1,5 +1,7 @@
 #include "agents/worktrees/left_repositories.h"
 
+#include <set>
+
 #include "agents/repositories/git_settings.h"
 #include "agents/worktrees/dependencies.h"
 #include "base/paths.h"
@@ -71,9 +73,9 @@ void disarmRepositories(const Context& context, const fs::path& worktree, const 
       orLog("repository that anybody can change", files::remove(own / "commondir"));
       shared = own;
     }
-    for (const auto& place : {own, shared}) fs::permissions(place, fs::perms::owner_all, fs::perm_options::add, none);
-    if (isShutIn) {
-      for (const auto& place : {own, shared}) removeWaysOut(place);
+    for (const auto& place : std::set{own, shared}) {
+      fs::permissions(place, fs::perms::owner_all, fs::perm_options::add, none);
+      if (isShutIn) removeWaysOut(place);
     }
     auto config = shared / "config";
     auto settings =
