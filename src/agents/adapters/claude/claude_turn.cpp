@@ -168,9 +168,7 @@ Result<> ClaudeTurn::resolveQuestion(const Context& context, const runtime::Ques
     if (text::isBlank(answer)) return fail("Claude question answer is required");
     return claude::sanitized(helper_.resolveQuestion(context, sessionID, requestID, answer));
   }));
-  events.emit("question.resolved",
-              {.question = runtime::QuestionEvent{
-                   .requestID = requestID, .prompt = asked.what, .answer = sanitizeText(answer, {})}});
+  emitAnswer(requestID, asked.what, answer);
   return {};
 }
 
