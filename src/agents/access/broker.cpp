@@ -153,12 +153,7 @@ void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker&
 void OpenQuestions::set(const std::string& question, bool isOpen) {
   std::lock_guard lock(mutex_);
   isOpen ? void(questions_.insert(question)) : void(questions_.erase(question));
-  inARow_ = isOpen ? inARow_ + 1 : 0;
-}
-
-Duration OpenQuestions::patience(Duration first) const {
-  std::lock_guard lock(mutex_);
-  return first / (1 << std::clamp(inARow_ - 1, 0, 16));
+  if (!isOpen) inVain_ = 0;
 }
 
 std::string OpenQuestions::text() const {
@@ -305,7 +300,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   } else if ((!decision || pending->isAnsweredByGrant) && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
-  if (decision && asker.questions) asker.questions->set(words, false);
+  if (asker.questions) decision ? asker.questions->set(words, false) : asker.questions->giveUp();
   if (decision) return *decision;
   if (!context.ended()) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
   return {.reason = "Run stopped before a decision was made."};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -23,14 +24,15 @@ class OpenQuestions {
   void set(const std::string& question, bool isOpen);
   std::string text() const;  // all that are open; empty for none
 
-  // How long the latest may wait, if the first may wait so long: half as long for each before it since the user's last
-  // answer. So a night costs no more than twice that, however often the agent asks.
-  Duration patience(Duration first) const;
+  // How long the next may wait, if the first may wait so long: half as long for each that has waited in vain since the
+  // user's last answer. So a night costs no more than twice that, however often the agent asks.
+  Duration patience(Duration first) const { return first / (1 << std::min(inVain_.load(), 16)); }
+  void giveUp() { ++inVain_; }
 
  private:
   mutable std::mutex mutex_;
   std::set<std::string> questions_;
-  int inARow_ = 0;  // since the last answer
+  std::atomic<int> inVain_ = 0;
 };
 
 // The run or the chat whose agent asks.

@@ -259,13 +259,12 @@ TEST_F(BrokerTest, ABuildWaitsForNobodyForLong) {
   run.worksOn = true;
   run.questions = std::make_shared<OpenQuestions>();
   EXPECT_THAT(ask("terraform apply").get().reason, HasSubstr("Nobody is there"));
-  EXPECT_EQ(run.questions->patience(8min), 8min);
-  for (auto left : {4min, 2min}) {
-    run.questions->set("May I?", true);
-    EXPECT_EQ(run.questions->patience(8min), left);
-  }
+  EXPECT_EQ(run.questions->patience(8min), 4min);
+  for (const auto* atOnce : {"May I?", "And this?"}) run.questions->set(atOnce, true);
+  EXPECT_EQ(run.questions->patience(8min), 4min) << "the user reads one after the other";
+  run.questions->giveUp();
+  EXPECT_EQ(run.questions->patience(8min), 2min);
   run.questions->set("May I?", false);
-  run.questions->set("And now?", true);
   EXPECT_EQ(run.questions->patience(8min), 8min) << "he is back";
 }
 
