@@ -53,6 +53,7 @@ class WatchedPages final : public platform::Pages {
   void onDownload(std::function<void(Result<std::string>)> handler) override {
     platform_.pages.onDownload(std::move(handler));
   }
+  void bypassProxies(bool bypass) override { platform_.pages.bypassProxies(bypass); }
 
   bool callsToo = true;
 

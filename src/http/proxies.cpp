@@ -95,10 +95,11 @@ std::string ask(const Context& context, GProxyResolver* proxies, const std::stri
   return first.starts_with("socks:") ? "socks5h:" + first.substr(6) : first;
 }
 
+std::atomic<Clock::time_point> silentUntil;
+
 // A company's script may lie on a server that says nothing outside of its network, and GLib waits 25 s for it. Then
 // there is no proxy either, and for a minute nobody asks again.
 std::string askDesktop(const Context& caller, const std::string& url) {
-  static std::atomic<Clock::time_point> silentUntil;
   if (Clock::now() < silentUntil.load()) return {};
   const auto context = caller.within(5s);
   auto* proxies = proxiesOfDesktop();
@@ -158,6 +159,12 @@ Variables proxyVariables() {
   // A company's script may take its time, and programs are started one after the other.
   static auto& kept = *new KeptAnswer<Variables>(Context(), "proxies", variablesOfDesktop);
   return kept.get(Context().within(kept.last() ? 200ms : 5s), 3s).value_or(Variables());
+}
+
+bool areProxiesSilent(const Context& context) {
+  if (proxiesOfVariables()) return false;
+  (void)askDesktop(context, "http://" + std::string(product::serviceHost));
+  return Clock::now() < silentUntil.load();
 }
 
 void settleProxies() {

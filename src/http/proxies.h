@@ -20,6 +20,9 @@ void askForProxies(AskForProxy ask);  // before the first call
 // The variables that lead programs the same way, and to this machine without a proxy. Empty when none is needed.
 Variables proxyVariables();
 
+// Whether a script would name the proxies, but says nothing, as outside of its company's network: there are none then.
+bool areProxiesSilent(const Context& context);
+
 // Lets a web view go by this process's variables, where they name a proxy. Before the first thread.
 void settleProxies();
 

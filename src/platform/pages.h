@@ -49,6 +49,9 @@ class Pages {
 
   // A page has given the user a file: where it is now, or why it isn't anywhere.
   virtual void onDownload(std::function<void(Result<std::string> path)> handler) = 0;
+
+  // Whether pages call without the system's proxies. After the first window. A change ends their calls under way.
+  virtual void bypassProxies(bool bypass) = 0;
 };
 
 }  // namespace pelora::platform

@@ -1,5 +1,6 @@
 #include "shell/shell.h"
 
+#include "http/proxies.h"
 #include "shell/bridge/agents.h"
 #include "shell/bridge/commands.h"
 #include "shell/bridge/supervisor.h"
@@ -66,6 +67,19 @@ void tellOfDownloads(platform::Platform& platform, Tasks& tasks) {
   });
 }
 
+// Each call of a page would wait 25 s for a company's silent script, and then fail.
+void bypassSilentProxies(platform::Platform& platform, Tasks& tasks) {
+  auto watch = [&platform](const Context& context) {
+    bool bypassed = false;
+    do {
+      bool silent = http::areProxiesSilent(context);
+      if (silent == std::exchange(bypassed, silent)) continue;
+      platform.loop.post([&platform, silent] { platform.pages.bypassProxies(silent); });
+    } while (context.sleep(1min));
+  };
+  orLog("[shell] can't watch the proxies", tasks.start("proxies", watch));
+}
+
 Result<> installShortcut(platform::Platform& platform) {
   return platform.menus.registerShortcut("CmdOrCtrl+Shift+N", [&](bool pressed) {
     if (pressed) showQuickCapture(platform.windows);
@@ -109,6 +123,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   tellOfDownloads(platform, tasks);
   int status = platform.loop.run([&] {
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
+    bypassSilentProxies(platform, tasks);
     if (settings.startsBridge) bridge.start();
     updates.checkAtStart();
     orLog("[chrome] menu/tray setup failed", installMenus(platform, events, bundles, updates, tasks));

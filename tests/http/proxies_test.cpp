@@ -84,6 +84,7 @@ TEST(Proxies, AreNoneWhereTheScriptThatNamesThemIsSilent) {
   while (timeToAsk() < 1s) {  // the settings haven't been noticed yet
   }
   EXPECT_LT(timeToAsk(), 1s) << "each call would wait";
+  EXPECT_TRUE(areProxiesSilent(Context()));
 }
 
 TEST(Proxies, AreThoseOfTheVariablesWhereTheyNameAny) {
@@ -94,6 +95,7 @@ TEST(Proxies, AreThoseOfTheVariablesWhereTheyNameAny) {
                                                        {"https://a.near.test:8443/", ""},
                                                        {"https://10.1.2.3/", ""}};
   for (auto [url, proxy] : cases) EXPECT_EQ(proxyFor(Context(), url), proxy) << url;
+  EXPECT_FALSE(areProxiesSilent(Context()));
   settleProxies();
   EXPECT_EQ(environmentVariable("NO_PROXY"), "near.test, 10.0.0.0/8," + thisMachine);
   direct.set("*");

@@ -131,6 +131,16 @@ WebKitWebView* Pages::newView(const std::string& label) {
   return view;
 }
 
+void Pages::bypassProxies(bool bypass) {
+  auto* data = ::webkit_web_context_get_website_data_manager(context_);
+  if (!bypass)
+    return ::webkit_website_data_manager_set_network_proxy_settings(data, WEBKIT_NETWORK_PROXY_MODE_DEFAULT, nullptr);
+  // WebKit's own mode for this, NO_PROXY, changes nothing after the default one.
+  auto* direct = ::webkit_network_proxy_settings_new("direct://", nullptr);
+  ::webkit_website_data_manager_set_network_proxy_settings(data, WEBKIT_NETWORK_PROXY_MODE_CUSTOM, direct);
+  ::webkit_network_proxy_settings_free(direct);
+}
+
 WebKitWebContext* Pages::newContext() {
   auto cache = folder_ + "/cache", cookies = folder_ + "/cookies.sqlite";
   g_autoptr(WebKitWebsiteDataManager) data = ::webkit_website_data_manager_new(

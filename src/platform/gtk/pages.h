@@ -26,6 +26,7 @@ class Pages final : public platform::Pages {
   void onCall(std::function<void(PageCall, PageReply)> handler) override { onCall_ = std::move(handler); }
   void onNewWindowLink(std::function<void(std::string url)> handler) override { onLink_ = std::move(handler); }
   void onDownload(std::function<void(Result<std::string> path)> handler) override { onDownload_ = std::move(handler); }
+  void bypassProxies(bool bypass) override;
 
   // A web view for the window `label`, with nothing loaded yet.
   WebKitWebView* newView(const std::string& label);

@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "fakes/folder.h"
+#include "http/proxies.h"
 #include "platform/gtk/program.h"
 
 namespace pelora::platform {
@@ -119,6 +120,8 @@ int main(int count, char** values) {
   testing::InitGoogleTest(&count, values);
   std::optional<fakes::Folder> home;
   if (count == 1) ::setenv("HOME", home.emplace().path().c_str(), true);
+  ::setenv("http_proxy", "http://127.0.0.1:1", true);  // where nobody is
+  http::settleProxies();
 
   Program program(platform::start({"Pelora", "1.0.80", "com.tovrin.pelora", ""}));
   running = &program;

@@ -53,11 +53,11 @@ TEST(Pages, NeverTouchFilesWithTheirDownloads) {
 }
 
 // A site that gives the window's page one answer, and then breaks off.
-void visit(const std::string& window, std::string_view answer) {
+void visit(const std::string& window, std::string_view answer, const std::string& host = "127.0.0.1") {
   openWindow(window, "/");
   ASSERT_NE(heard("page"), "nothing");
-  auto site = http::openPort("127.0.0.1", 0).value();
-  auto go = fmt::format("location = 'http://127.0.0.1:{}/plan'", http::portOf(site));
+  auto site = http::openPort(host, 0).value();
+  auto go = fmt::format("location = 'http://{}:{}/plan'", host, http::portOf(site));
   EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript(window, go); }));
   pollfd visitor{site.number(), POLLIN, 0};
   ASSERT_EQ(::poll(&visitor, 1, 60'000), 1);
@@ -81,6 +81,12 @@ TEST(Pages, KeepNoDownloadThatBreaksOff) {
   ASSERT_TRUE(path && !*path);
   EXPECT_TRUE(path->error().text().starts_with("plan: ")) << path->error().text();
   EXPECT_TRUE(fs::is_empty(fs::path(environmentVariable("HOME")) / "Downloads"));
+}
+
+TEST(Pages, CanDoWithoutTheProxy) {
+  onMain([] { program().platform.pages.bypassProxies(true); });
+  visit("direct", "HTTP/1.1 204 No Content\r\n\r\n", "127.0.0.2");
+  onMain([] { program().platform.pages.bypassProxies(false); });
 }
 
 // What changes in their live regions, as a notification that only a screen reader sees.

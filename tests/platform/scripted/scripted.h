@@ -87,6 +87,7 @@ class ScriptedPages final : public Pages {
   void onCall(std::function<void(PageCall, PageReply)> handler) override { onCall_ = std::move(handler); }
   void onNewWindowLink(std::function<void(std::string)> handler) override { onLink_ = std::move(handler); }
   void onDownload(std::function<void(Result<std::string>)> handler) override { onDownload_ = std::move(handler); }
+  void bypassProxies(bool) override {}
 
   // Played. `call` waits for the program's reply.
   Result<std::string> call(PageCall call);
