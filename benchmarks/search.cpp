@@ -71,8 +71,8 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
   }
   std::vector<std::string> mistyped;
   for (int i = 1; i <= 20; ++i) {
-    mistyped.push_back(wordsFrom(documents / 20 * i, 2));
-    std::swap(mistyped.back()[1], mistyped.back()[2]);
+    auto& words = mistyped.emplace_back(wordsFrom(documents / 20 * i, 2));
+    if (words.find(' ') > 2) std::swap(words[1], words[2]);
   }
   measure("two words, one mistyped", mistyped);
   // The index has to look where each of its words stands.
