@@ -123,7 +123,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   tellOfDownloads(platform, tasks);
   int status = platform.loop.run([&] {
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
-    bypassSilentProxies(platform, tasks);
+    if (!settings.bundleManifestURL.empty()) bypassSilentProxies(platform, tasks);  // its own page calls nobody else
     if (settings.startsBridge) bridge.start();
     updates.checkAtStart();
     orLog("[chrome] menu/tray setup failed", installMenus(platform, events, bundles, updates, tasks));
