@@ -63,8 +63,8 @@ Result<std::string> earlierConversation(const Context& context, Store& store, co
                                         const std::string& sessionID, std::size_t room, Stretch stretch = {});
 
 // The request with what its agent or model doesn't know of the conversation in front of its input, as far as it has
-// room for that. The session with which an agent goes on knows all up to the last turn that it has answered. It may have
-// forgotten half of that one, if it was broken off. A session that has never answered isn't gone on with.
+// room for that. The session with which an agent goes on knows all up to the last turn that it has answered. Of that
+// one, it may have forgotten half if it was broken off. A session that has never answered isn't gone on with.
 Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
                                                  const ProviderInstance& instance, ExecutionRequest request);
 
