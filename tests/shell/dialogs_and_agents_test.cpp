@@ -148,16 +148,12 @@ TEST_F(Agents, LearnOfTheBridge) {
       {R"({"target":"host","bridgePath":"/x"})", "error: claude mcp add failed (exit code Some(3))"},
       {R"({"target":"Host","bridgePath":"/x"})", "error: unknown target: Host"},
       {R"({"target":"Host","bridgePath":" "})", "error: bridge_path is empty"},
-      {R"({"target":"wsl","bridgePath":"/x"})",
-       "error: path must start with a drive letter and backslash (e.g. C:\\): /x"},
-      {R"({"target":"wsl","bridgePath":"C:\\x"})", "error: failed to spawn wsl.exe: "},
   };
   for (auto [arguments, error] : failures) {
     EXPECT_THAT(running.invoke("claude_wire_up", arguments), testing::StartsWith(error));
   }
   EXPECT_THAT(running.invoke("codex_wire_up", R"({"target":"host","bridgePath":"/x"})"),
               HasSubstr("standalone Codex CLI"));
-  EXPECT_EQ(windowsPathToWSL(R"(C:\Tools\bridge.exe)"), "/mnt/c/Tools/bridge.exe");
 }
 
 }  // namespace

@@ -63,13 +63,10 @@ std::optional<fs::path> stagedOpenCode() {
 }
 
 std::string whereItWasLookedFor(const std::string& program) {
-  constexpr std::size_t longest = 320;
-  auto text = fmt::format(
-      "{0} not found. The app's PATH is minimal when launched from the Dock, so it may miss Homebrew/npm installs. "
-      "Checked /opt/homebrew/bin, /usr/local/bin, ~/.local/bin, ~/.npm-global/bin and your login shell ({1}). "
+  return fmt::format(
+      "{0} not found. Checked /usr/local/bin, ~/.local/bin, ~/.npm-global/bin and your login shell ({1}). "
       "Install {0} and ensure it is on your login-shell PATH, then reopen the app.",
       program, userShell());
-  return text.size() > longest ? std::string(text::cutBytes(text, longest)) + "..." : text;
 }
 
 }  // namespace
@@ -80,7 +77,7 @@ std::string chosenProgram(const DevEnvironment& environment, std::string_view ag
 }
 
 std::string cliNotFoundMessage(std::string_view agent) {
-  return factsOf(agent).program + " CLI not found on PATH or in WSL. Install it and ensure it is signed in.";
+  return factsOf(agent).program + " CLI not found on PATH. Install it and ensure it is signed in.";
 }
 
 fs::path Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {

@@ -26,13 +26,12 @@ Result<std::string> summarizeMCPAddOutput(const AgentCLI& agent, const Finished&
   return fail("{} mcp add failed (exit code {})", agent.program, code);
 }
 
-// Runs the agent's own commands behind `prefix`; former registrations go first, if there are any.
-Finished replaceServer(const Context& context, const std::vector<std::string>& prefix, const std::string& bridgePath) {
+// Former registrations go first, if there are any.
+Finished replaceServer(const Context& context, const AgentCLI& agent, const std::string& bridgePath) {
   auto runWith = [&](std::vector<std::string> arguments) {
-    arguments.insert(arguments.begin(), prefix.begin() + 1, prefix.end());
-    return runCLI(context, prefix.front(), std::move(arguments));
+    return runCLI(context, agent.program, std::move(arguments));
   };
-  if (prefix.back() != claudeCLI.program) {
+  if (agent.program != claudeCLI.program) {
     (void)runWith({"mcp", "remove", "pelora"});
     return runWith({"mcp", "add", "pelora", "--", bridgePath, "--mode", "stdio"});
   }
@@ -55,20 +54,6 @@ AgentRegistration::AgentRegistration(const AgentCLI& agent)
         return answersItsVersion(context, agent_);
       }) {}
 
-Result<std::string> AgentRegistration::registerOnHost(const Context& context, const std::string& bridgePath) {
-  if (!answersItsVersion(context, agent_)) return fail("{}", agent_.missing);
-  auto added = replaceServer(context, {agent_.program}, bridgePath);
-  TRY_IN("Pelora could not start " + agent_.name, added.status);
-  return summarizeMCPAddOutput(agent_, added);
-}
-
-Result<std::string> AgentRegistration::registerInWSL(const Context& context, const std::string& bridgePath) {
-  auto path = TRY(windowsPathToWSL(bridgePath));
-  auto added = replaceServer(context, {"wsl.exe", "--", agent_.program}, path);
-  TRY_IN("failed to spawn wsl.exe", added.status);
-  return summarizeMCPAddOutput(agent_, added);
-}
-
 Result<std::string> AgentRegistration::detect(const Call& call) {
   if (TRY(call.maybeFlag("forceRefresh")).value_or(false)) isOnPath_.forget();
   return fmt::format(R"({{"{0}_on_path":{1},"wsl_available":false,"wsl_{0}_on_path":false}})", agent_.program,
@@ -79,9 +64,11 @@ Result<std::string> AgentRegistration::wireUp(const Call& call) {
   auto target = TRY(call.text("target"));
   auto bridgePath = TRY(call.text("bridgePath"));
   if (text::isBlank(bridgePath)) return fail("bridge_path is empty");
-  if (target != "host" && target != "wsl") return fail("unknown target: {}", target);
-  auto said = target == "host" ? registerOnHost(call.context(), bridgePath) : registerInWSL(call.context(), bridgePath);
-  return json::encode(TRY(std::move(said)));
+  if (target != "host") return fail("unknown target: {}", target);
+  if (!answersItsVersion(call.context(), agent_)) return fail("{}", agent_.missing);
+  auto added = replaceServer(call.context(), agent_, bridgePath);
+  TRY_IN("Pelora could not start " + agent_.name, added.status);
+  return json::encode(TRY(summarizeMCPAddOutput(agent_, added)));
 }
 
 // As tasks: an agent that hangs must not stop the windows.
@@ -90,13 +77,6 @@ Commands AgentRegistration::commands() {
       {agent_.program + "_detect", Runs::asTask, [this](const Call& call) { return detect(call); }},
       {agent_.program + "_wire_up", Runs::asTask, [this](const Call& call) { return wireUp(call); }},
   };
-}
-
-Result<std::string> windowsPathToWSL(const std::string& path) {
-  bool hasDrive =
-      path.size() >= 3 && std::isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':' && path[2] == '\\';
-  if (!hasDrive) return fail("path must start with a drive letter and backslash (e.g. C:\\): {}", path);
-  return fmt::format("/mnt/{}/{}", text::lower(path.substr(0, 1)), text::replaceAll(path.substr(3), "\\", "/"));
 }
 
 }  // namespace pelora::shell

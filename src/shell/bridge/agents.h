@@ -23,14 +23,9 @@ class AgentRegistration {
  private:
   Result<std::string> detect(const Call& call);
   Result<std::string> wireUp(const Call& call);
-  Result<std::string> registerOnHost(const Context& context, const std::string& bridgePath);
-  Result<std::string> registerInWSL(const Context& context, const std::string& bridgePath);
 
   const AgentCLI& agent_;
   KeptAnswer<bool> isOnPath_;  // to start it takes a while
 };
-
-// "C:\Tools\x.exe" as a program within a Linux subsystem finds it: "/mnt/c/Tools/x.exe".
-Result<std::string> windowsPathToWSL(const std::string& path);
 
 }  // namespace pelora::shell

@@ -91,7 +91,7 @@ TEST_F(ChatTest, RefusesWhatNoAgentCanAnswer) {
       {fmt::format(R"("Cli":"codex","Images":[{}])", images), "too many images: maximum 10"},
       {R"("Cli":"codex","Messages":[{"Role":"assistant","Content":"Hi"}])", "at least one user message is required"},
       {R"("Cli":"codex","OpenRouterBaseURL":"http://x")", "OpenRouter execution credential is incomplete"},
-      {R"("Cli":"claude")", "claude CLI not found on PATH or in WSL. Install it and ensure it is signed in."},
+      {R"("Cli":"claude")", "claude CLI not found on PATH. Install it and ensure it is signed in."},
       {R"("Cli":7)", "bad JSON: Cli: a text expected"},
   };
   for (const auto& [members, error] : cases) {

@@ -173,7 +173,7 @@ TEST_F(Launching, TellsWhereAMissingProgramWasLookedFor) {
   EXPECT_FALSE(isThere);
   EXPECT_THAT(detail, StartsWith("cursor-agent not found. "));
   EXPECT_EQ(cliNotFoundMessage("other"),
-            "claude CLI not found on PATH or in WSL. Install it and ensure it is signed in.");
+            "claude CLI not found on PATH. Install it and ensure it is signed in.");
 }
 
 TEST_F(Launching, FindsNothingInASubsystemThatThereIsnt) {

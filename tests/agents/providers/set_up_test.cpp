@@ -89,7 +89,7 @@ TEST_F(SetUpTest, RefusesWhatItCannotDo) {
       {"/setup/install-cli", R"({"cli":" OpenCode"})", 400, managed},
       {"/setup/cli-login", R"({"cli":""})", 400, unknown},
       {"/setup/cli-login", R"({"cli":"cursor"})", 404,
-       "cursor-agent CLI not found on PATH or in WSL. Install it and ensure it is signed in."},
+       "cursor-agent CLI not found on PATH. Install it and ensure it is signed in."},
       {"/setup/cli-login-status?cli=local", "", 400, "unsupported cli"},
       {"/setup/export-subscription", "nonsense", 400, "invalid request"},
       {"/setup/export-subscription", R"({"cli":"cursor","consent":true})", 400,

@@ -104,7 +104,7 @@ TEST_F(TerminalsTest, TellWhyThereIsNone) {
   EXPECT_EQ(ask("POST", "terminal"), R"(405 {"error":"GET only"})");
   EXPECT_EQ(
       last(*open("codex")),
-      R"({"type":"error","message":"codex CLI not found on PATH or in WSL. Install it and ensure it is signed in."} )"
+      R"({"type":"error","message":"codex CLI not found on PATH. Install it and ensure it is signed in."} )"
       "1000 cli not found");
   shell.set("/none");
   EXPECT_EQ(last(*open("claude")), R"({"type":"error","message":"could not start a terminal for claude: )"
