@@ -72,16 +72,36 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(line.margin)));
   std::string rest;  // of the item, which stays with it
   RE2::PartialMatch(behind, within, &rest);
+  const Beginning item(found);  // whose number may be another one now, as others can be added before it
+  const auto own = written.find(found.substr(item.margin.size() + item.sign.size()));
   found = {found.data(), found.size() + rest.size()};
-  return written.insert(end, rest);
+  return written.insert(std::min(written.find('\n', own == written.npos ? 0 : own), written.size()), rest);
 }
 
-// Models mind no line feed at the end. One more would cut a table in two, and without one the next line joins this.
-std::string endedLike(std::string_view found, std::string_view behind, std::string written) {
-  static const RE2 row(R"(^\n[ >]*\|)");
-  if (RE2::PartialMatch(behind, row)) written.erase(written.find_last_not_of('\n') + 1);
-  bool endsWord = !written.empty() && !text::isBlank(written.substr(written.size() - 1));
-  return endsWord ? written.append(found.substr(found.find_last_not_of('\n') + 1)) : written;
+// What stands on the same line behind a part of a text, with the end of that line.
+std::string_view restOfLine(std::string_view text, std::string_view part) {
+  if (part.ends_with('\n')) return {};
+  const auto behind = text.substr(std::size_t(part.data() - text.data()) + part.size());
+  return behind.substr(0, std::min(behind.find('\n'), behind.size() - 1) + 1);
+}
+
+// Models mind no line feed at the end. One more would cut a table or an item in two, and without one the next line
+// joins this.
+std::string endedLike(std::string_view found, std::string_view restOfLine, std::string written) {
+  if (!text::isBlank(restOfLine)) return written;
+  written.erase(written.find_last_not_of('\n') + 1);
+  bool joinsNext = written.empty() || written.ends_with(' ');
+  return joinsNext ? written : written.append(found.substr(found.find_last_not_of('\n') + 1));
+}
+
+// A part of a text with all of its line, if that has nothing else. What is left of a line that goes would cut a table
+// in two, or push the next item further in.
+std::string_view withLine(std::string_view text, std::string_view part) {
+  const auto place = std::size_t(part.data() - text.data());
+  const auto begin = text.substr(0, place).find_last_not_of(" >") + 1;
+  const auto rest = restOfLine(text, part);
+  bool isWhole = text::isBlank(rest) && (begin == 0 || text[begin - 1] == '\n');
+  return isWhole ? text.substr(begin, place - begin + part.size() + rest.size()) : part;
 }
 
 // Replaces all that `next` finds in its first group, and gives in how many places.
@@ -93,10 +113,11 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
     ++places;
-    auto begin = std::size_t(found.data() - text.data());
-    if (begin < copied) continue;
     std::string_view place(found.data(), found.size());
-    const auto lines = endedLike(place, std::string_view(text).substr(begin + place.size()), written);
+    if (written.empty()) place = withLine(text, place);
+    auto begin = std::size_t(place.data() - text.data());
+    if (begin < copied) continue;
+    const auto lines = endedLike(place, restOfLine(text, place), written);
     edited.append(text, copied, begin - copied).append(writtenAt(text, place, lines));
     copied = begin + place.size();
   }

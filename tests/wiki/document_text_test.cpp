@@ -69,17 +69,41 @@ TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
     EXPECT_EQ(edited(text, {.markdown = item + "\n" + margin + "2. new", .replaced = item}),
               "- a\n  1. b\n\n     c\n\n     d\n  2. new\n  2. e\n- f\n");
   }
+  EXPECT_EQ(edited(text, {.markdown = "1. new\n2. b", .replaced = "1. b"}),
+            "- a\n  1. new\n  2. b\n\n     c\n\n     d\n  2. e\n- f\n");
   EXPECT_THAT(edited("- a\n  - a\n", {.markdown = "a\n- new", .replaced = "a"}), StartsWith("error: "));
 }
 
 TEST(DocumentText, LinesEndWhereTheyHave) {
   const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n- e\n\nf\n\ng\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
-      {"| b |", "| x |\n", "| x |"}, {"| b |\n", "| x |", "| x |\n"}, {"- d\n", "- x", "- x\n"},
-      {"f\n\n", "x", "x\n\n"},       {"f\n\n", "x ", "x "},           {"- d\n", "", ""},
+      {"| b |", "| x |\n", "| x |"},
+      {"| b |\n", "| x |", "| x |\n"},
+      {"- d\n", "- x", "- x\n"},
+      {"f\n\n", "x", "x\n\n"},
+      {"f\n\n", "x ", "x "},
+      {"- d", "- x\n", "- x"},
+      {"| b |\n", "| x |\n\n", "| x |\n"},
   };
   for (const auto& [replaced, written, there] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
+  }
+}
+
+TEST(DocumentText, NothingIsLeftOfALineThatGoes) {
+  const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n  - e\n  - f\n\n> g\n> - h i\n";
+  const std::tuple<const char*, const char*> cases[] = {
+      {"| b |", "| b |\n"},
+      {"| b |\n", "| b |\n"},
+      {"- e", "  - e\n"},
+      {"- e\n", "  - e\n"},
+      {"  - e", "  - e\n"},
+      {"- h i", "> - h i\n"},
+      {"- e\n  - f", "  - e\n  - f\n"},
+      {" i", " i"},
+  };
+  for (const auto& [replaced, gone] : cases) {
+    EXPECT_EQ(edited(text, {.markdown = "", .replaced = replaced}), text::replaceAll(text, gone, "")) << replaced;
   }
 }
 
