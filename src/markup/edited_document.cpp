@@ -101,11 +101,11 @@ int countIn(const Words& words, const std::string& word) {
   return known == words.end() ? 0 : known->second;
 }
 
-// Whether at least half of the words are among the others.
-bool areMostlyIn(const Words& words, const Words& others) {
+// Whether at least so many of the words are among the others.
+bool areMostlyIn(const Words& words, const Words& others, int percent = 50) {
   int common = 0, all = 0;
   for (const auto& [word, count] : words) common += std::min(count, countIn(others, word)), all += count;
-  return common * 2 >= all;
+  return common * 100 >= all * percent;
 }
 
 // `written` with what `before` has beyond `seen`, in whose place it was written.
@@ -369,8 +369,12 @@ class Editing {
       return !pairs.empty();
     };
     while (pair([](auto& a, auto& b) { return a.key == b.key; })) {
-    }  // some may have moved
-    while (pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words); })) {
+    }                                    // some may have moved
+    for (int percent : {100, 75, 50}) {  // something like it may have been added beside it
+      while (pair([&](auto& a, auto& b) {
+        return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words, percent);
+      })) {
+      }
     }
     pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && a.gap == b.gap; });
 

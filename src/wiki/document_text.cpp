@@ -48,6 +48,26 @@ std::string marginBelow(const Beginning& line, std::string_view behind) {
   return {margin.begin(), std::ranges::mismatch(margin, next.margin).in1};
 }
 
+// The end of the line in `written` that has most of an item at the ends of its text.
+std::size_t lineMostLike(std::string_view item, std::string_view written) {
+  auto textOf = [](std::string_view line) {
+    const Beginning beginning(line);
+    return line.substr(beginning.margin.size() + beginning.sign.size());
+  };
+  const auto text = textOf(item);
+  std::size_t end = 0, found = 0;
+  std::ptrdiff_t most = -1;
+  for (auto line : text::split(written, "\n")) {
+    const auto other = textOf(line);
+    auto first = std::ranges::mismatch(text, other).in1 - text.begin();
+    auto last = std::mismatch(text.rbegin(), text.rend(), other.rbegin(), other.rend()).first - text.rbegin();
+    end += line.size();
+    if (first + last > most) most = first + last, found = end;
+    ++end;
+  }
+  return found;
+}
+
 // What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
 // those around do, or they tear it apart. Few write them so. They stay together: all go where the first one belongs.
 std::string writtenAt(std::string_view text, std::string_view& found, std::string written) {
@@ -72,10 +92,9 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(line.margin)));
   std::string rest;  // of the item, which stays with it
   RE2::PartialMatch(behind, within, &rest);
-  const Beginning item(found);  // whose number may be another one now, as others can be added before it
-  const auto own = written.find(found.substr(item.margin.size() + item.sign.size()));
+  const auto own = lineMostLike(found, written);  // others may have been added before it
   found = {found.data(), found.size() + rest.size()};
-  return written.insert(std::min(written.find('\n', own == written.npos ? 0 : own), written.size()), rest);
+  return written.insert(own, rest);
 }
 
 // What stands on the same line behind a part of a text, with the end of that line.

@@ -71,6 +71,9 @@ TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
   }
   EXPECT_EQ(edited(text, {.markdown = "1. new\n2. b", .replaced = "1. b"}),
             "- a\n  1. new\n  2. b\n\n     c\n\n     d\n  2. e\n- f\n");
+  EXPECT_EQ(
+      edited("- [ ] Call Ana\n  - new\n", {.markdown = "- [ ] Write\n- [x] Call Ana", .replaced = "- [ ] Call Ana"}),
+      "- [ ] Write\n- [x] Call Ana\n  - new\n");
   EXPECT_THAT(edited("- a\n  - a\n", {.markdown = "a\n- new", .replaced = "a"}), StartsWith("error: "));
 }
 
