@@ -47,15 +47,20 @@ bool returns(const EditorNode& before, const EditorNode& seen) {
   return kindOf(before) == kindOf(seen) || (!hasForm(before) && isLine(seen));
 }
 
-// Stands where a cell reaches that begins elsewhere, as Markdown has one there.
+// Stands where a cell reaches that begins elsewhere, as Markdown has one there. Both have the same number.
 const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
+constexpr const char* mergedCell = "mergedCellId";
 
 Nodes withCovered(Nodes rows) {
   TableGrid<EditorNode> grid(covered);
+  int number = 0;
   for (const auto& row : rows) {
     grid.beginRow();
-    for (const auto& cell : row.content) {
-      grid.add(cell, numberAt(cell.attrs, "colspan", 1), numberAt(cell.attrs, "rowspan", 1));
+    for (auto cell : row.content) {
+      auto under = covered;
+      const auto width = numberAt(cell.attrs, "colspan", 1), height = numberAt(cell.attrs, "rowspan", 1);
+      if (width > 1 || height > 1) cell.attrs[mergedCell] = under.attrs[mergedCell] = ++number;
+      grid.add(std::move(cell), width, height, under);
     }
   }
   auto cells = grid.take();
@@ -63,7 +68,37 @@ Nodes withCovered(Nodes rows) {
   return rows;
 }
 
-Nodes withoutCovered(Nodes rows) {
+// Merged cells reach down to the last that they cover, also over those that were added between. One whose row has gone
+// stands in the next. Nothing when other words would be covered.
+std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
+  auto numberOf = [](const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); };
+  std::map<int, const EditorNode*> merged;
+  for (const auto& row : before) {
+    for (const auto& cell : row.content) merged.try_emplace(numberOf(cell), &cell);
+  }
+  for (auto top = rows.begin(); top != rows.end(); ++top) {
+    for (std::size_t left = 0; left < top->content.size(); ++left) {
+      const auto number = numberOf(top->content[left]);
+      if (number == 0) continue;
+      auto cell = top->content[left];
+      if (numberAt(cell.attrs, "colspan", 1) == 0) cell = *merged.at(number);
+      const auto shown = editorToMarkdown(cell);
+      const auto end = std::find_if(rows.rbegin(), rows.rend(), [&](auto& row) {
+                         return left < row.content.size() && numberOf(row.content[left]) == number;
+                       }).base();
+      for (auto row = top; row != end; ++row) {
+        const auto width = std::size_t(numberAt(cell.attrs, "colspan", 1));
+        for (auto i = left; i < std::min(left + width, row->content.size()); ++i) {
+          auto text = editorToMarkdown(row->content[i]);
+          if (!text::isBlank(text) && text != shown) return {};
+          row->content[i] = covered;
+        }
+      }
+      if (end - top != numberAt(cell.attrs, "rowspan", 1)) cell.attrs["rowspan"] = end - top;
+      cell.attrs.erase(mergedCell);
+      top->content[left] = std::move(cell);
+    }
+  }
   for (auto& row : rows) std::erase_if(row.content, [](auto& cell) { return cell.attrs == covered.attrs; });
   return rows;
 }
@@ -440,11 +475,9 @@ class Editing {
     if (seen.type == "blockquote" || kindOf(seen) == "listItem") return editBlocks(before.content, written.content);
     if (kindOf(seen) == "tableCell") return editBlocks(before.content, written.content, true);
     if (seen.type != "table") return editParts(before.content, seen, written);
-    auto rows = editParts(withCovered(before.content), seen, written);
-    if (!rows) return {};
-    auto content = withoutCovered(*rows);
-    bool areInPlace = json::encode(withCovered(content)) == json::encode(*rows);  // merged cells reach as far as before
-    return areInPlace ? std::optional(std::move(content)) : std::nullopt;
+    const auto grid = withCovered(before.content);
+    auto rows = editParts(grid, seen, written);
+    return rows ? withoutCovered(std::move(*rows), grid) : std::nullopt;
   }
 
   std::optional<Nodes> editParts(const Nodes& before, const EditorNode& seen, const EditorNode& written) {

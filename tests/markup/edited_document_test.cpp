@@ -214,5 +214,39 @@ TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
   }
 }
 
+TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
+  struct Group {
+    std::string name;
+    Texts rows;
+  };
+  auto table = [](const std::vector<Group>& groups) {
+    Texts rows;
+    for (const auto& [name, texts] : groups) {
+      auto first = node("tableCell", {line(name)}, fmt::format(R"({{"rowspan":{}}})", texts.size()));
+      for (const auto& text : texts) {
+        rows.push_back(node("tableRow", {std::exchange(first, ""), node("tableCell", {line(text + " 5 €")})}));
+      }
+    }
+    return page({text::replaceAll(node("table", rows), "[,", "[")});
+  };
+  const auto before = table({{"Pumps", {"a", "b", "c"}}, {"Filters", {"x", "y"}}}), markdown = editorToMarkdown(before);
+  const std::tuple<const char*, const char*, std::string> cases[] = {
+      {"|  | b 5 € |\n", "|  | b 5 € |\n|  | new 5 € |\n",
+       table({{"Pumps", {"a", "b", "new", "c"}}, {"Filters", {"x", "y"}}})},
+      {"|  | b 5 € |\n", "|  | b 5 € |\n| Pumps | new 5 € |\n",
+       table({{"Pumps", {"a", "b", "new", "c"}}, {"Filters", {"x", "y"}}})},
+      {"|  | b 5 € |\n", "|  | b 5 € |\n| Valves | new 5 € |\n", ""},
+      {"|  | b 5 € |\n|  | c 5 € |\n", "", table({{"Pumps", {"a"}}, {"Filters", {"x", "y"}}})},
+      {"| Pumps | a 5 € |\n|  | b 5 € |\n", "| Pumps | b 5 € |\n",
+       table({{"Pumps", {"b", "c"}}, {"Filters", {"x", "y"}}})},
+      {"|  | c 5 € |\n| Filters | x 5 € |\n", "", table({{"Pumps", {"a", "b"}}, {"Filters", {"y"}}})},
+      {"| Filters | x 5 € |\n|  | y 5 € |\n", "", table({{"Pumps", {"a", "b", "c"}}})},
+  };
+  for (const auto& [from, to, after] : cases) {
+    auto [body, lost] = editDocument(before, text::replaceAll(markdown, from, to));
+    EXPECT_EQ(lost ? "" : body, after) << from << to;
+  }
+}
+
 }  // namespace
 }  // namespace pelora::markup
