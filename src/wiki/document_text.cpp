@@ -232,6 +232,14 @@ Result<std::string> shownText(const Document& document, std::string_view markdow
   return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
 }
 
+void takeFence(std::string& markdown) {
+  static const RE2 whole(R"((?s)\s*```(?:markdown|md)\n(.*\n)```\s*)"), next(R"((?m)^```(.*)$)");
+  std::string text, language = "none";  // of the next block: without one, this is the end of the first
+  if (!RE2::FullMatch(markdown, whole, &text)) return;
+  RE2::PartialMatch(text, next, &language);
+  if (!language.empty()) markdown = std::move(text);
+}
+
 Head takeHead(std::string& markdown) {
   static const RE2 lines(
       R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*?(?:part: (\d+ of \d+).*\n)?(?:version: (\S+)\n)?---\n\n?)");

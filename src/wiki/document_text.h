@@ -19,6 +19,9 @@ inline constexpr std::size_t longestAnswer = 32'000;
 Result<std::string> shownText(const Document& document, std::string_view markdown, std::int64_t part,
                               std::string_view version);
 
+// Some models write a whole text as one block of code, in Markdown. Takes it out of that.
+void takeFence(std::string& markdown);
+
 struct Head {
   std::string part, version;  // "1 of 3"; empty when there is none
 };

@@ -216,6 +216,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   document.draft = arguments.draft;
+  takeFence(document.markdown);
   takeHead(document.markdown);
   if (arguments.original != 0) document.original = TRY(wiki.read(context, arguments.original)).body;
   if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new
@@ -256,6 +257,7 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   if (title && text::isBlank(*title)) return fail("title must not be empty");
   if (markdown) {
     TRY_IN("markdown", checkLength(*markdown));
+    if (replaced.empty()) takeFence(*markdown);
     auto head = takeHead(*markdown);
     if (replaced.empty() && !head.part.empty()) {
       return fail("by the lines above it this is only part {}; pass on what changes, with \"replaces\"", head.part);

@@ -115,6 +115,20 @@ TEST(DocumentText, SignsOfAKeyboardStandForOthers) {
   EXPECT_EQ(edited(text, {.markdown = "It's 6 €", .replaced = "\"Mara's\" costs 5 €"}), "It's 6 €\n");
 }
 
+TEST(DocumentText, IsNoCodeAsAWhole) {
+  const std::tuple<const char*, const char*> cases[] = {
+      {"```markdown\n# a\n\n- b\n```", "# a\n\n- b\n"},
+      {"\n```md\na\n\n```sh\nb\n```\n```\n", "a\n\n```sh\nb\n```\n"},
+      {"```markdown\na\n```\n\nb\n\n```sh\nc\n```", nullptr},
+      {"```sh\na\n```", nullptr},
+  };
+  for (const auto& [written, text] : cases) {
+    std::string markdown = written;
+    takeFence(markdown);
+    EXPECT_EQ(markdown, text ? text : written);
+  }
+}
+
 // Whoever adds a line may take the tool for one that adds.
 TEST(DocumentText, AnAdditionReplacesNoPageHoweverShort) {
   const std::string phones = "| Who | Phone |\n| --- | --- |\n| Mara | 0301 22 |\n| Jens | 0301 23 |\n";
