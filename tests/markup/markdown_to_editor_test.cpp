@@ -103,6 +103,7 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "3\\. März: Start  \n12\\. Mai: Ende\n\n- 5\\. Juni\n\n1. Plan\n2. Juli\n3. August\n"},
       {"12. Mai: Ankunft\n\n13. May: rest\n\n1. **Plan**\n2. März",
        "12\\. Mai: Ankunft\n\n13\\. May: rest\n\n1. **Plan**\n2. März\n"},
+      {"- 1. März: 5\n- 2. März: 6", "- 1\\. März: 5\n- 2\\. März: 6\n"},
       {"1. Plan\n\n- Kasse\n  1. März: 5\n\n> 1. Mai: 7", "1. Plan\n\n- Kasse\n  1. März: 5\n\n> 1. Mai: 7\n"},
       {"A[^1] b[^2] c[^3]\n\n[^1]: Ibid.\n[^2]: Koenig (1811)\n[^3]: https://a.b",
        "A[^1] b[^2] c[^3]\n\n[^1\\]: Ibid.  \n[^2\\]: Koenig (1811)  \n[^3\\]: <https://a.b>\n"},
