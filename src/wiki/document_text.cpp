@@ -97,30 +97,30 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   return written.insert(own, rest);
 }
 
-// What stands on the same line behind a part of a text, with the end of that line.
-std::string_view restOfLine(std::string_view text, std::string_view part) {
-  if (part.ends_with('\n')) return {};
+// How much more of a text ends the line that a part of it ends in. Nothing if words follow there.
+std::optional<std::size_t> lineEndBehind(std::string_view text, std::string_view part) {
+  if (part.ends_with('\n')) return 0;
   const auto behind = text.substr(std::size_t(part.data() - text.data()) + part.size());
-  return behind.substr(0, std::min(behind.find('\n'), behind.size() - 1) + 1);
+  const auto next = std::min(behind.find_first_not_of(' '), behind.size());
+  if (next == behind.size()) return next;
+  return behind[next] == '\n' ? std::optional(next + 1) : std::nullopt;
 }
 
-// Models mind no line feed at the end. One more would cut a table or an item in two, and without one the next line
-// joins this.
-std::string endedLike(std::string_view found, std::string_view restOfLine, std::string written) {
-  if (!text::isBlank(restOfLine)) return written;
+// For a part that ends a line. Models mind no line feed there: one more would cut a table or an item in two, and
+// without one the next line joins this.
+std::string endedLike(std::string_view part, std::string written) {
   written.erase(written.find_last_not_of('\n') + 1);
   bool joinsNext = written.empty() || written.ends_with(' ');
-  return joinsNext ? written : written.append(found.substr(found.find_last_not_of('\n') + 1));
+  return joinsNext ? written : written.append(part.substr(part.find_last_not_of('\n') + 1));
 }
 
-// A part of a text with all of its line, if that has nothing else. What is left of a line that goes would cut a table
-// in two, or push the next item further in.
-std::string_view withLine(std::string_view text, std::string_view part) {
-  const auto place = std::size_t(part.data() - text.data());
-  const auto begin = text.substr(0, place).find_last_not_of(" >") + 1;
-  const auto rest = restOfLine(text, part);
-  bool isWhole = text::isBlank(rest) && (begin == 0 || text[begin - 1] == '\n');
-  return isWhole ? text.substr(begin, place - begin + part.size() + rest.size()) : part;
+// A part that ends a line, with all of this if it has no other words. What is left of a line that goes would be an
+// empty item, cut a table in two, or push the next item further in.
+std::string_view withLine(std::string_view text, std::string_view part, std::size_t lineEnd) {
+  static const RE2 beginning(R"([ >]*(?:(?:[-+*]|\d+[.)]) +(?:\[[ x]\] +)?)?)");
+  const auto place = std::size_t(part.data() - text.data()), begin = text.substr(0, place).rfind('\n') + 1;
+  bool isWhole = RE2::FullMatch(text.substr(begin, place - begin), beginning);
+  return isWhole ? text.substr(begin, place - begin + part.size() + lineEnd) : part;
 }
 
 // Replaces all that `next` finds in its first group, and gives in how many places.
@@ -133,10 +133,11 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
     if (found.empty()) continue;
     ++places;
     std::string_view place(found.data(), found.size());
-    if (written.empty()) place = withLine(text, place);
+    const auto lineEnd = lineEndBehind(text, place);
+    const auto lines = lineEnd ? endedLike(place, written) : written;
+    if (lineEnd && lines.empty()) place = withLine(text, place, *lineEnd);
     auto begin = std::size_t(place.data() - text.data());
     if (begin < copied) continue;
-    const auto lines = endedLike(place, restOfLine(text, place), written);
     edited.append(text, copied, begin - copied).append(writtenAt(text, place, lines));
     copied = begin + place.size();
   }

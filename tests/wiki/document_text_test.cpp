@@ -96,13 +96,9 @@ TEST(DocumentText, LinesEndWhereTheyHave) {
 TEST(DocumentText, NothingIsLeftOfALineThatGoes) {
   const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n  - e\n  - f\n\n> g\n> - h i\n";
   const std::tuple<const char*, const char*> cases[] = {
-      {"| b |", "| b |\n"},
-      {"| b |\n", "| b |\n"},
-      {"- e", "  - e\n"},
-      {"- e\n", "  - e\n"},
-      {"  - e", "  - e\n"},
-      {"- h i", "> - h i\n"},
-      {"- e\n  - f", "  - e\n  - f\n"},
+      {"| b |", "| b |\n"}, {"| b |\n", "| b |\n"}, {"- e", "  - e\n"},
+      {"- e\n", "  - e\n"}, {"  - e", "  - e\n"},   {"- h i", "> - h i\n"},
+      {"h i", "> - h i\n"}, {"d", "- d\n"},         {"- e\n  - f", "  - e\n  - f\n"},
       {" i", " i"},
   };
   for (const auto& [replaced, gone] : cases) {
