@@ -20,10 +20,10 @@ std::string scriptOf(const std::string& overlay) {
 
 TEST(OverlayScript, HasALineForHowATextLooksAndOneForWhatItSays) {
   const std::tuple<std::string, std::string, std::string> cases[] = {
-      {R"("font":"Inter, sans-serif")", "Style: O1,Inter,48,&H00FFFFFF,&H00000000,&H66000000,-1,1,2,1,2,40,40,20,1",
+      {R"("font":"Inter, sans-serif")", "Style: O1,Inter,48,&H00FFFFFF,&H00000000,&H66000000,-1,1,2,1,2,40,40,20,-1",
        "Dialogue: 0,0:00:01.00,0:01:15.12,O1,{\\fad(300,300)}Hi"},
       {R"("box":true,"boxColor":"1a2b3c","size":"60","position":"top-right","animate":"none")",
-       "Style: O1,Arial,60,&H00FFFFFF,&H663C2B1A,&H663C2B1A,-1,3,10,0,9,40,40,20,1", ",O1,{\\ybord0}Hi"},
+       "Style: O1,Arial,60,&H00FFFFFF,&H663C2B1A,&H663C2B1A,-1,3,10,0,9,40,40,20,-1", ",O1,{\\ybord0}Hi"},
       {R"("animate":"slide","position":"middle-left","color":"#ff8000")", "Style: O1,Arial,48,&H000080FF,",
        ",O1,{\\fad(200,200)\\move(40,298,40,250,0,400)}Hi"},
       {R"("text":" a{b}\\c\r\nd\n\ne ","animate":"none")", "Style: O1", ",O1,a｛b｝∖c\\Nd\\N\\Ne\n"},

@@ -111,8 +111,9 @@ Result<std::string> styleLine(const Screen& screen, const VideoTextOverlay& over
   auto color = TRY_IN(fmt::format("overlay {}", number), assColor(overlay.color, 1));
   auto boxColor = TRY_IN(fmt::format("overlay {} box", number), assColor(overlay.boxColor, overlay.boxAlpha));
   // A box has the colour of the outline, and is as much larger than the text as that is wide. A shadow would be a
-  // second box below it.
-  return fmt::format("Style: O{},{},{},{},{},{},-1,{},{},{},{},{},{},{},1\n", number, overlay.font, overlay.size.value,
+  // second box below it. The last number lets each line run as its own script does: else the full stops of Arabic ones
+  // stand before them.
+  return fmt::format("Style: O{},{},{},{},{},{},-1,{},{},{},{},{},{},{},-1\n", number, overlay.font, overlay.size.value,
                      color, overlay.box ? boxColor : "&H00000000", boxColor, overlay.box ? 3 : 1,
                      overlay.box ? overlay.size / 6 : 2, overlay.box ? 0 : 1, placeOf(overlay.position)->key,
                      screen.marginX, screen.marginX, screen.marginY);
