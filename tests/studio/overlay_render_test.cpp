@@ -123,6 +123,30 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
               HasSubstr("overlay 2: start 5.00s is at or past the end of the video (2.00s)"));
 }
 
+// Their pixels are wider than high.
+TEST_F(OverlayRenderTest, DoesntStretchWhatComesOverTheFilmsOfCamcorders) {
+  ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "assets/logo.png"});
+  auto sizeOver = [&](const std::string& shape, const std::string& tool) {
+    film("film.mp4", {"-vf", "scale=480:360,setsar=" + shape});
+    const std::string files = R"({"input":"film.mp4","output":"renders/a.mp4",)";
+    if (tool == "image") call(overlayImageTool(session), files + R"("image":"assets/logo.png"})");
+    if (tool == "text") {
+      call(overlayTextTool(session), files + R"("overlays":[{"text":"HHHHHH","start":0,"end":9,"animate":"none",)"
+                                             R"("color":"ff0000","position":"center"}]})");
+    }
+    ffmpeg({"-ss", "1", "-i", "renders/a.mp4", "-frames:v", "1", "-pix_fmt", "rgb24", "-f", "rawvideo", "picture"});
+    const auto picture = read("picture");
+    int left = 480, right = 0, top = 360, bottom = 0;
+    for (int i = 0; i < 480 * 360; ++i) {
+      if (!isLike(picture.substr(std::size_t(i) * 3, 3), 255, 0, 0, 60)) continue;
+      left = std::min(left, i % 480), right = std::max(right, i % 480);
+      top = std::min(top, i / 480), bottom = std::max(bottom, i / 480);
+    }
+    return double(right - left) / (bottom - top);
+  };
+  for (auto tool : {"image", "text"}) EXPECT_NEAR(sizeOver("1", tool) / sizeOver("4/3", tool), 1.33, 0.1) << tool;
+}
+
 // Players make colours of a film's numbers as that tells, or else by its size.
 TEST_F(OverlayRenderTest, KeepsTheColorsOfFilmsTitlesAndLogos) {
   ffmpeg({"-f", "lavfi", "-i", "color=0x00a651:s=9x9,format=rgb24", "-frames:v", "1", "logo.png"});

@@ -24,7 +24,7 @@ Result<fs::path> find(const Config& config, std::string_view tool) {
 // What ffprobe answers.
 struct ProbedMedia {
   struct Stream {
-    std::string type, codec, duration, colors;
+    std::string type, codec, duration, colors, pixelShape;
     int width = 0, height = 0;
     std::vector<std::map<std::string, double>> sideData;
 
@@ -39,6 +39,7 @@ struct ProbedMedia {
       json("height", height);
       json("duration", duration);
       json("color_space", colors);
+      json("sample_aspect_ratio", pixelShape);
       json("side_data_list", sideData);
     }
   };
@@ -60,6 +61,13 @@ std::string colorsOf(const ProbedMedia::Stream& stream) {
   return fmt::format(
       "scale=in_color_matrix={0}:out_color_matrix={0}:out_range=tv:flags=area+accurate_rnd,setparams=colorspace={1}",
       colors.substr(0, colors.find("nc")), colors);
+}
+
+// 1.33 for "4:3"
+double stretchOf(const std::string& pixelShape) {
+  const double width = std::strtod(pixelShape.c_str(), nullptr);
+  const double height = std::strtod(pixelShape.c_str() + pixelShape.find(':') + 1, nullptr);
+  return width > 0 && height > 0 ? width / height : 1;
 }
 
 // 0 for "N/A"
@@ -118,7 +126,8 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
-      "stream=codec_type,codec_name,width,height,duration,color_space:stream_side_data=rotation:format=duration";
+      "stream=codec_type,codec_name,width,height,sample_aspect_ratio,duration,color_space:stream_side_data=rotation:"
+      "format=duration";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
@@ -128,6 +137,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     if (stream.type != "video" || probed.width > 0) continue;
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;
+    probed.stretch = std::pow(stretchOf(stream.pixelShape), stream.isTurned() ? -1 : 1);
     probed.duration = secondsOf(stream.duration);
     probed.colors = colorsOf(stream);
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "agents/access/turn_folder.h"
 #include "base/json_object.h"
@@ -270,10 +271,12 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   const auto& work = render.work.path();
   TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
   gatherFonts(render.workspace, work / "fonts");
+  const auto& video = render.video;
   // Only on RGB do all releases of ffmpeg give titles their colours. The film's stay sharp on the way there and back.
   auto filter = fmt::format(
-      "{0},{1},format=yuv420p,scale=flags=neighbor+accurate_rnd,format=gbrp,ass=titles.ass:fontsdir=fonts,{1}{2}",
-      evenPictures, render.video.colors, croppedToEven(render.video));
+      "{0},{1},format=yuv420p,scale=flags=neighbor+accurate_rnd,format=gbrp,"
+      "ass=titles.ass:fontsdir=fonts:original_size={2}x{3},{1}{4}",
+      evenPictures, video.colors, std::lround(video.width * video.stretch), video.height, croppedToEven(video));
   auto rendered = TRY(
       renderOverlayOutput(context, render, "render text overlays", {"-map", "0:V:0", "-vf", filter, "-v", "warning"}));
   return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
@@ -315,14 +318,14 @@ Result<double> endOf(const ImageArguments& arguments, const ProbedVideo& video) 
   return video.duration > 0 ? std::min(end, video.duration) : end;
 }
 
-// The image in the size in which it is shown. ffmpeg decodes it anew for each picture of the video, and would go on for
-// ever with a broken one; it would also take some names for patterns.
+// The image in the size in which it lies in the film's pictures. ffmpeg decodes it anew for each picture of the video,
+// and would go on for ever with a broken one; it would also take some names for patterns.
 Result<std::string> prepareImage(const Context& context, const Render& render, const std::string& image, int width,
                                  const std::string& content) {
   auto path = (render.work.path() / "image.png").string();
+  auto filter = fmt::format("format=rgba,scale={0}:round({0}*ih/iw*{1})", width, render.video.stretch);
   TRY(runFFmpeg(*render.config, context, fmt::format("read image {}", text::quote(image)),
-                {"-xerror", "-i", "-", "-frames:v", "1", "-vf", fmt::format("format=rgba,scale={}:-1", width), path},
-                render.workspace, content));
+                {"-xerror", "-i", "-", "-frames:v", "1", "-vf", filter, path}, render.workspace, content));
   return path;
 }
 
