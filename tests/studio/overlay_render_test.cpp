@@ -1,6 +1,7 @@
 #include "studio/tools/media_programs.h"
 #include "studio/video_tools_test.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace pelora::studio {
@@ -85,6 +86,23 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
     ffmpeg({"-i", one.output, "-vf", "scale=1:1,format=gray", "-f", "rawvideo", "pictures"});
     EXPECT_LT(read("pictures").size(), 100u) << one.output;
     EXPECT_TRUE(isLike(colorAt(one.output, 80, 40), 0, 255, 0)) << one.output;
+  }
+}
+
+TEST_F(OverlayRenderTest, KeepsSubtitlesThatViewersSwitchOn) {
+  put("de.srt", "1\n00:00:00,500 --> 00:00:01,500\nGrüße\n");
+  film("film.mp4", {});
+  ffmpeg({"-i", "film.mp4", "-i", "de.srt", "-map", "0", "-map", "1", "-map", "1", "-c", "copy", "-metadata:s:s:0",
+          "language=ger", "film.mkv"});
+  auto disc = read("film.mkv");  // its second ones are pictures
+  disc.replace(disc.rfind("S_TEXT/UTF8"), 11, std::string("S_HDMV/PGS\0", 11));
+  put("media/a.mkv", disc);
+  std::string input = "media/a.mkv";
+  for (std::string output : {"renders/a.mp4", "renders/b.mkv"}) {
+    call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"{}",{})", input, output, title));
+    ffmpeg({"-i", output, "-map", "0:s:m:language:ger", "subtitles.srt"});
+    EXPECT_THAT(read("subtitles.srt"), AllOf(HasSubstr("00:00:00,5"), HasSubstr("Grüße"))) << output;
+    input = output;
   }
 }
 

@@ -134,6 +134,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   ProbedVideo probed;
   for (const auto& stream : answer.streams) {
     if (stream.type == "audio") probed.sound.push_back(stream.codec);
+    if (stream.type == "subtitle") probed.subtitles.push_back(stream.codec);
     if (stream.type != "video" || probed.width > 0) continue;
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;

@@ -28,11 +28,12 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
                            std::string_view relative);
 
 struct ProbedVideo {
-  int width = 0, height = 0;       // in pixels, as it is shown: phones film upright by turning the picture
-  double stretch = 1;              // of what is shown: the pixels of camcorders are wider than high
-  double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell
-  std::vector<std::string> sound;  // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
-  std::string colors;              // a filter that gives them to any picture, and leaves those of the video as they are
+  int width = 0, height = 0;           // in pixels, as it is shown: phones film upright by turning the picture
+  double stretch = 1;                  // of what is shown: the pixels of camcorders are wider than high
+  double duration = 0;                 // of the pictures, in seconds; 0: the file doesn't tell
+  std::vector<std::string> sound;      // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
+  std::vector<std::string> subtitles;  // the same of those
+  std::string colors;  // a filter that gives them to any picture, and leaves those of the video as they are
 };
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);

@@ -90,6 +90,7 @@ constexpr auto imageSchema = R"json({
 constexpr std::string_view videoOverlayOutputExts[] = {".mp4", ".mov", ".mkv"};
 constexpr std::string_view videoOverlayImageExts[] = {".png", ".jpg", ".jpeg", ".webp"};
 constexpr std::string_view fontExtensions[] = {".ttf", ".otf", ".ttc", ".otc", ".pfb"};
+constexpr std::string_view writtenSubtitles[] = {"subrip", "ass", "mov_text", "webvtt", "text"};  // others are pictures
 constexpr std::size_t largestImage = 256 << 20;
 
 struct TextArguments {
@@ -196,9 +197,13 @@ std::vector<std::string> encodingFor(const Render& render) {
     copies = copies && takesSound(extension, sound[i]);
     encoding.insert(encoding.end(), {"-map", fmt::format("0:a:{}", i)});  // each microphone may have its own
   }
+  for (std::size_t i = 0; i < render.video.subtitles.size(); ++i) {
+    if (!text::isOneOf(render.video.subtitles[i], writtenSubtitles)) continue;
+    encoding.insert(encoding.end(), {"-map", fmt::format("1:s:{}", i)});
+  }
   // Players show no other pixels.
   encoding.insert(encoding.end(), {"-c:v", "libx264", "-crf", "18", "-preset", "veryfast", "-pix_fmt", "yuv420p",
-                                   "-c:a", copies ? "copy" : "aac"});
+                                   "-c:s", extension == ".mkv" ? "ass" : "mov_text", "-c:a", copies ? "copy" : "aac"});
   return encoding;
 }
 
@@ -217,7 +222,8 @@ struct Rendered {
 Result<Rendered> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
                                      const std::vector<std::string>& filter) {
   auto part = render.work.path() / ("video" + fs::path(render.output).extension().string());
-  std::vector<std::string> arguments = {"-i", render.source};
+  // The second time for the subtitles: ffmpeg reads on until the next one, and would keep all pictures before it.
+  std::vector<std::string> arguments = {"-i", render.source, "-i", render.source};
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }

@@ -172,7 +172,7 @@ Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay) {
   if (!place) return noPreset(overlay.position);
   auto [start, end, fade] = std::tuple(overlay.start, overlay.end, overlay.fade);
 
-  auto graph = fmt::format("[1]format=rgba,scale={}:-1", overlay.width);
+  auto graph = fmt::format("[2]format=rgba,scale={}:-1", overlay.width);
   if (overlay.opacity < 1) graph += fmt::format(",colorchannelmixer=aa={}", overlay.opacity);
   if (fade > 0) graph += fmt::format(",fade=t=in:st={}:d={}:alpha=1", start, fade);
   if (fade > 0 && end > start + fade) graph += fmt::format(",fade=t=out:st={}:d={}:alpha=1", end - fade, fade);

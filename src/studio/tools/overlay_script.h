@@ -64,7 +64,7 @@ struct VideoImageOverlay {
   double start = 0, end = 0, fade = 0;  // in seconds
 };
 
-// A filter graph that puts the second input over the first one.
+// A filter graph that puts the third input over the first one.
 Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay);
 
 }  // namespace pelora::studio
