@@ -1,3 +1,4 @@
+#include "studio/toolchain/tool_locator.h"
 #include "studio/tools/media_programs.h"
 #include "studio/video_tools_test.h"
 
@@ -104,6 +105,18 @@ TEST_F(OverlayRenderTest, KeepsSubtitlesThatViewersSwitchOn) {
     EXPECT_THAT(read("subtitles.srt"), AllOf(HasSubstr("00:00:00,5"), HasSubstr("Grüße"))) << output;
     input = output;
   }
+}
+
+// With the places that camcorders name, players mix AAC sound wrongly, or play none.
+TEST_F(OverlayRenderTest, GivesSurroundSoundTheUsualPlaces) {
+  film("media/00012.MTS", {"-af", "aformat=channel_layouts=5.1(side)", "-c:a", "ac3"});
+  call(overlayTextTool(session), fmt::format(R"({{"input":"media/00012.MTS","output":"renders/a.mp4",{})", title));
+  const auto ffprobe = need(resolveVideoTool(config(), "ffprobe")).path;
+  EXPECT_EQ(need(runMediaProgram(machine.patience, "probe",
+                                 {ffprobe,
+                                  {"-v", "error", "-select_streams", "a", "-show_entries", "stream=channel_layout",
+                                   "-of", "csv=p=0", workspace / "renders/a.mp4"}})),
+            "5.1\n");
 }
 
 TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {

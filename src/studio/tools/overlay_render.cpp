@@ -204,6 +204,8 @@ std::vector<std::string> encodingFor(const Render& render) {
   // Players show no other pixels.
   encoding.insert(encoding.end(), {"-c:v", "libx264", "-crf", "18", "-preset", "veryfast", "-pix_fmt", "yuv420p",
                                    "-c:s", extension == ".mkv" ? "ass" : "mov_text", "-c:a", copies ? "copy" : "aac"});
+  // They know no other places of AAC sound, such as the sides, from which that of camcorders comes.
+  if (!copies) encoding.insert(encoding.end(), {"-af", "aformat=channel_layouts=mono|stereo|5.1"});
   return encoding;
 }
 
