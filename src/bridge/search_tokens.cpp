@@ -4,7 +4,6 @@
 #include <glib.h>
 #include <sqlite3.h>
 
-#include <memory>
 #include <vector>
 
 #include "base/text.h"
@@ -165,12 +164,6 @@ Result<> addSearchTokens(sqlite3* connection, const SearchRules& names) {
     return {};
   }
   return fail("SQLite has no full-text search");
-}
-
-std::string composed(const std::string& text) {
-  const std::unique_ptr<char, decltype(&g_free)> composed(
-      g_utf8_normalize(text.data(), gssize(text.size()), G_NORMALIZE_NFC), &g_free);
-  return composed ? composed.get() : text;
 }
 
 }  // namespace pelora

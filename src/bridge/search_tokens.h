@@ -30,7 +30,4 @@ inline constexpr SearchRules earlierSearchRules[] = {{"porter", "anyscript"}};
 // together with, "protokol" of "Protokoll" in "Übergabeprotokoll".
 Result<> addSearchTokens(sqlite3* connection, const SearchRules& names = searchRules);
 
-// With each letter and its marks in one, as all write them but Macs in the names of files.
-std::string composed(const std::string& text);
-
 }  // namespace pelora

@@ -1,6 +1,7 @@
 #include "studio/workspace/media_bin.h"
 
 #include <fcntl.h>
+#include <glib.h>
 #include <re2/re2.h>
 #include <sys/stat.h>
 
@@ -11,7 +12,6 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/whole_copy.h"
-#include "bridge/search_tokens.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/workspace/managed_files.h"
 #include "studio/workspace/workspaces.h"
@@ -70,7 +70,9 @@ void locate(VideoMediaLink& link, const Time& listed, Neighbours& neighbours) {
 
 // A name as pages and agents write it, who can't tell the letters and blanks apart that Macs put into some.
 std::string asWritten(const std::string& name) {
-  auto written = composed(text::repair(name));
+  const std::unique_ptr<char, decltype(&g_free)> composed(
+      g_utf8_normalize(text::repair(name).c_str(), -1, G_NORMALIZE_NFC), &g_free);
+  std::string written = composed.get();
   RE2::GlobalReplace(&written, R"(\p{Zs})", " ");
   return written;
 }
