@@ -1,9 +1,11 @@
 #include "agents/access/known_commands.h"
 
 #include <fmt/format.h>
+#include <fnmatch.h>
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/text.h"
 
@@ -13,101 +15,210 @@ namespace {
 
 using re2::RE2;
 
-// What "find" runs with the names that it finds.
-Words runByFind(Words words) {
-  static const RE2 before("-exec.*|-ok.*");
-  return from(words, before);
+// Behind these stands a place, whatever the program, and not any word: "make -C $DIR".
+constexpr auto beforePlace = "-C|--prefix|--directory|--git-dir|--work-tree|--write";
+
+// The first line that fits a command counts, so exceptions come first. "npm|yarn ... add|install -g" stands for one of
+// these programs, any words, one of these, and the option anywhere; `isOneOf` compares them.
+constexpr KnownCommand knownCommands[] = {
+    // Looking around
+    {"find -delete", looks | deletes, {.text = "-??*"}},  // "-name '*.o'", but "-L folder"
+    {"find -exec*|-ok*", looks | readsAll},
+    {"find", looks},
+    {"ls|cd|pushd|popd|echo|printf|date|seq|test|[|[[|stat|du|df|tree", looks},
+    {"grep|egrep|fgrep|rg|ag|fd", looks | readsAll | searches, {.text = "-e|-m|-g|-t|-A|-B|-C|--regexp|--glob"}},
+    {"cat|head|tail|less|more|wc|nl|tac|rev|cut|paste|tr|join|comm|column|fold|diff|cmp|file|*sum|od|hexdump", reads},
+    {"strings|base64|zcat|bc|yes|antiword|catdoc|xls2csv|ncdump|h5ls|shellcheck", reads},
+    {"pwd|dirname|basename|realpath|readlink|mktemp|which|type|uname|whoami|hostname|id|nproc|clear", reads},
+    {"ps|pgrep|lsof|ss|netstat|squeue|sinfo|sacct|quota", reads},
+    {"svn|hg|docker|podman annotate|blame|cat|diff|images|info|log|logs|ps|status", reads},
+    {"docker|podman compose images|logs|ps", reads},
+
+    // The shell's own, and what runs others
+    {"true|false|:|read|local|unset|shift|break|continue|return|exit|wait|sleep", reads},
+    {"source|.", reads | runsScript},
+    {"sh|bash|zsh|dash|ksh|fish", anything | runsScript, {.input = "-o|-O"}},
+    {"export -p", anything},  // shows what the variables hold, as they do alone
+    {"export|set ... *", reads},
+    {"command -v|-V", reads},
+    {"kill %*|$*", changes},  // what the line has started
+    {"exec|xargs", reads | runsCommand},
+    {"env|timeout|nice|nohup|stdbuf|setsid|mpirun|xvfb-run", anything | runsCommand},
+
+    // Changing files
+    {"rm|rmdir|unlink|shred", deletes},
+    {"mv|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|unix2dos|dos2unix", changes},
+    {"cp|ln", readsAll | changesLast, {.output = "-t|--target-directory"}},
+    {"sed|*awk -i|--in-place*", changes | searches, {.text = "-e|--expression"}},
+    {"sed|jq", reads | searches, {.text = "-e|--expression"}},
+    {"*awk", reads | searches | runsCode, {.text = "-F|-v"}},
+    {"sort|iconv", reads, {.output = "-o|--output"}},
+    {"uniq|xxd * *", reads | changesLast},
+    {"uniq|xxd", reads},
+
+    // Films
+    {"ffmpeg|ffprobe ... *://*", changes | asksServer, {.input = "-i|-vf|-af|-lavfi|-filter*"}},
+    {"ffmpeg", changes, {.input = "-i|-vf|-af|-lavfi|-filter*"}},
+    {"ffprobe", reads},
+
+    // git, but for what the rules forbid
+    {"git branch -d|-D|-m|-M|-c|-C|-f|--delete|--move|--copy|--force", changesForAll},
+    {"git checkout|switch -B|-C", changesForAll},
+    {"git clean -x|-X", changesForAll},
+    {"git config --get*|--list|-l", reads},
+    {"git config get|list", reads},
+    {"git config * *", changesForAll},
+    {"git config --global|--system|--unset*|--remove-section|--edit|-e", changesForAll},
+    {"git fetch|pull * ... *:*", changesForAll},
+    {"git gc|prune|maintenance|filter-*|update-ref", changesForAll},
+    {"git lfs|reflog delete|expire|install|migrate|prune|lock|unlock", changesForAll},
+    {"git remote add|remove|rm|rename|set-*", changesForAll},
+    {"git stash clear|drop", changesForAll},
+    {"git tag -d|-f|--delete|--force", changesForAll},
+    {"git worktree move|remove", changesForAll},
+    {"git send-email", reachesOut},
+    {"git svn dcommit|branch|tag|set-tree", reachesOut},
+    {"git grep", looks | reads | searches, {.text = "-e|-m"}},
+    {"git diff*|log|show|status|ls-files|ls-tree", looks | reads, {.text = "-S|-G|--grep"}},
+    {"git branch|tag|remote|config|blame|describe|reflog|shortlog|cat-file|ls-remote", reads, {.text = "-m|--message"}},
+    {"git rev-list|rev-parse|merge-base|for-each-ref", reads},
+    {"git", anything, {.text = "-m|--message"}},
+
+    // Reaching out, and changing what is there for all
+    {"curl|wget|nc", anything | asksServer},
+    {"ncat|telnet|ssh|scp|sftp|rsync|ftp", anything | reachesOut},
+    {"npx np", reachesOut},
+    {"npm|pnpm|bun|deno|dotnet ... i|*install|add -g|--global|--location=global", changesForAll},
+    {"npm|pnpm|yarn|bun link", changesForAll},
+    {"yarn|composer global", changesForAll},
+    {"bundle config --local", buildsByTask},
+    {"npm|pnpm|yarn|pip|pip3*|bundle config set", changesForAll},
+    {"go env -w", changesForAll},
+    {"cmake --install", changesForAll},
+    {"cmake|ninja|meson|pre-commit ... install", changesForAll},
+    {"uv tool install", changesForAll},
+
+    // Building, testing and checking
+    {"dotnet publish", changes},
+    {"npx|bunx", builds | looks},
+    {"go run", builds | runsScript},
+    {"npm|pnpm|yarn|go|make|cargo|rustc|pip|pip3*|pytest|jest|vitest|prettier|tsc|ruff|black|gofmt|*lint", builds},
+    {"python|python[0-9]*", builds | runsScript | runsCode, {.text = "-c|-m", .input = "-W|-X"}},
+    {"node|ts-node|vite-node|tsx|deno|bun",
+     builds | runsScript | runsCode,
+     {.text = "-e|-p|--eval|--print|eval", .input = "-r|--require|--import|--loader"}},
+    {"ruby|php|Rscript|R|julia|octave|gnuplot", buildsByTask | runsScript | runsCode, {.text = "-e|-r|--eval"}},
+    {"perl", anything | runsScript | runsCode, {.text = "-e"}},
+    {"uv|poetry|pdm|hatch|pipenv run", buildsByTask | runsScript, {.input = "--with|--group|--extra|--python|-p"}},
+    {"uv|uvx|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort", buildsByTask},
+    {"mvn|gradle|sbt|java|javac|kotlin|kotlinc|ant|cmake|ctest|ninja|meson|bazel*|just|turbo|nx|prove", buildsByTask},
+    {"cc|c++|*gcc*|*g++*|clang*|*fort|*fortran*|mpicc|mpicxx|fpm|fpc|cobc|zig|swift*|xcodebuild", buildsByTask},
+    {"ar|nm|size|*-ar|*-nm|*-size|*objcopy|*objdump|*ranlib|*readelf|*strip|west|idf.py|pio|qemu-*", buildsByTask},
+    {"dotnet|bundle|rake|rails|rspec|rubocop|composer|phpunit|phpstan|mix|elixir|dart|flutter", buildsByTask},
+    {"*tex|*texmk|texcount|biber|module|ml", buildsByTask},
+    {"nix develop|shell|build *:*", reachesOut},  // what others offer
+    {"nix develop|shell -c|--command", anything | runsCommand, {.text = "-c|--command"}},
+    {"nix develop|shell|build|flake|fmt", buildsByTask},
+    {"*", anything},
+};
+
+bool isNamed(std::string_view word, std::string_view name) {
+  bool isLetter = name.size() == 2 && name[0] == '-' && std::isalpha(name[1]) && word.starts_with('-');
+  if (isLetter) {
+    auto end = std::find_if_not(word.begin() + 1, word.end(), [](unsigned char c) { return std::isalpha(c); });
+    bool hasNumber = end != word.end() && std::isdigit(*end);  // "-A3"
+    return !hasNumber && end - word.begin() <= 5 && std::find(word.begin(), end, name[1]) != end;
+  }
+  if (name.find_first_of("*[") == name.npos) return name == word;
+  return ::fnmatch(std::string(name).c_str(), std::string(word).c_str(), 0) == 0;
 }
 
-bool deletes(std::string_view program) {
-  constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
-  return text::isOneOf(program, deleters);
-}
-
-// For what its first word says.
-bool searchesFor(std::string_view program) {
-  constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
-  return text::isOneOf(program, searches);
-}
-
-std::vector<ShellWord> mayBePlaces(std::string_view program, Words words) {
-  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
-      beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)"), condition(R"(-\w\w+|[!(])"),
-      beforeInput("-(?:i|vf|af|lavfi|filter.*)()"), setting("(?s)(?:--exclude|-D).*");  // all else "ffmpeg" writes
-  std::vector<ShellWord> places;
-  bool isText = searchesFor(program);  // the first word is what is searched for
-  bool hasText = isText || isInterpreter(program);
-  const auto* before = program == "git"      ? &beforeTextOfGit
-                       : program == "ffmpeg" ? &beforeInput
-                       : hasText             ? &beforeText
-                                             : nullptr;
-  for (const auto& word : words.subspan(1)) {
-    if (program == "find" && RE2::FullMatch(word.text, condition)) break;
-    std::string value;
-    auto end = word.text.find_first_of("=/~$`");
-    auto start = end != std::string::npos && word.text[end] == '=' ? end + 1 : 0;  // "--output=file", "of=file"
-    if (isText && !isOption(word)) {
-      isText = false;
-    } else if (before && RE2::FullMatch(word.text, *before, &value)) {
-      isText = value.empty();
-    } else if (!isOption(word) || (start > 0 && !RE2::FullMatch(word.text, setting))) {
-      places.push_back({word.text.substr(start), word.isFixed});
+bool fits(const KnownCommand& command, std::string_view program, Words arguments) {
+  if (!isOneOf(program, command.words.substr(0, command.words.find(' ')))) return false;
+  auto parts = text::split(command.words, " ");
+  auto isDetail = [](const ShellWord& word) { return isOption(word) || text::toNumber<int>(word.text); };
+  auto next = arguments.begin();
+  for (std::size_t i = 1; i < parts.size(); ++i) {
+    auto isMeant = [&](const ShellWord& word) { return isOneOf(word.text, parts[i]); };
+    if (parts[i].starts_with('-')) {
+      if (std::ranges::none_of(arguments, isMeant)) return false;
+    } else if (parts[i] != "...") {
+      next = parts[i - 1] == "..." ? std::find_if(next, arguments.end(), isMeant)
+                                   : std::find_if_not(next, arguments.end(), isDetail);
+      if (next == arguments.end() || !isMeant(*next++)) return false;
     }
   }
-  return places;
+  return true;
 }
 
-// Verbs in the names of tasks that others notice, or that take away what they need.
-constexpr std::string_view sending = "(?:un)?publish|push|upload|deploy|release|flash|apply|provision|tunnel";
-constexpr std::string_view takingAway = "reset|erase|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
+// Verbs in the names of tasks and scripts that others notice, or that take away what they need.
+constexpr auto sending =
+    "(?:un)?publish|push|upload|deploy|release|flash|apply|provision|(?:local)?tunnel|vercel|netlify|gh-pages|surge|"
+    "ngrok";
+constexpr auto takingAway = "reset|erase|drop|flush|kill|destroy|wipe|fresh|rollback|downgrade";
 
 // Names of tasks: "deploy", "db:reset", "hex.publish" or "uploadArchives", but not "upload.ts".
 std::string task(std::string_view verbs) {
-  return fmt::format(R"((?:[^-/\s][^/\s]*[:.-])?(?:{})(?:[A-Z:_-][^.\s]*)?)", verbs);
-}
-
-// Whether a command is told to do such a task. Packages, tests and kinds of builds may have any name: "npm test deploy"
-// and "cargo build --profile release", but not "make test deploy".
-bool says(const std::string& command, Words arguments, const RE2& task) {
-  static const RE2 takesTasks(R"((?s)(?:\S*/)?(?:make|ninja|just|rake|sbt|turbo|mvnw?|gradlew?) .*)");
-  static const RE2 beforeNames(R"((?:\w*t|j)est(?:[:.]\S*)?|\w*(?:spec|unit)|i|\w*install|add|require|view)");
-  static const RE2 beforeName(
-      "-(?:[cpwFP]|pl)|--(?:bin|config.*|filter|mode|package|preset|profile|project|workspace)");
-  bool takesNames = !RE2::FullMatch(command, takesTasks);
-  std::string before = command.substr(0, command.find(' '));
-  if (before == "git" || (takesNames && RE2::FullMatch(before, beforeNames))) return false;
-  for (const auto& [word, isFixed] : arguments) {
-    if (takesNames && RE2::FullMatch(word, beforeNames)) return false;
-    // ":web:publish" of Gradle, "//web:push" of Bazel
-    auto name = word.find_first_of(":/") == 0 ? word.substr(word.rfind(':') + 1) : word;
-    if (RE2::FullMatch(name, task) && !RE2::FullMatch(before, beforeName)) return true;
-    before = word;
-  }
-  return false;
-}
-
-// Programs for films take addresses in the place of files.
-bool streams(const std::string& command) {
-  static const RE2 address(R"((?s)ff(?:mpeg|probe) (?:.* )?\w+://.*)");
-  return RE2::FullMatch(command, address);
+  return fmt::format(R"((?:[^-/\s][^/\s]*[:.-])?(?:{})(?:[A-Z:_-][^.\s]*|@\S*)?)", verbs);
 }
 
 }  // namespace
 
 std::string textOf(Words words) {
-  std::vector<std::string> texts;
-  for (const auto& word : words) texts.push_back(word.text);
-  return text::join(texts, " ");
+  return fmt::format("{}", fmt::join(std::views::transform(words, &ShellWord::text), " "));
 }
 
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
-Words from(Words words, const RE2& pattern) {
-  auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
-  return {std::find_if(words.begin(), words.end(), fits), words.end()};
+bool isOneOf(std::string_view word, std::string_view names) {
+  auto end = names.find('|');
+  return isNamed(word, names.substr(0, end)) || (end != names.npos && isOneOf(word, names.substr(end + 1)));
 }
 
-bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty(); }
+Words from(Words words, std::string_view names) {
+  return {std::ranges::find_if(words, [&](const ShellWord& word) { return isOneOf(word.text, names); }), words.end()};
+}
+
+bool has(Words words, std::string_view names) { return !from(words, names).empty(); }
+
+const KnownCommand& commandOf(std::string_view program, Words arguments) {
+  if (program.find('/') != program.npos) program = "";  // whatever its name, it's another one
+  return *std::ranges::find_if(knownCommands, [&](auto& command) { return fits(command, program, arguments); });
+}
+
+// Packages, tests and kinds of builds may have any name: "npm test deploy" and "cargo build --profile release", but not
+// "make test deploy".
+unsigned deedsByName(std::string_view program, Words arguments) {
+  static const RE2 beforeName(
+      "-(?:[cpwFP]|pl)|--(?:bin|config.*|filter|mode|package|preset|profile|project|workspace)");
+  constexpr auto beforeNames =
+      "test|test[:.]*|jest|vitest|pytest|unittest|nextest|ctest|*spec|*unit|i|*install|add|require|view";
+  static const RE2 publishes(task(fmt::format("{}|[a-z]\\w*(?:Publish|Push|Upload|Deploy)", sending)));
+  static const RE2 takesAway(task(fmt::format(R"({}|flyway:clean|[a-z]\w*(?:Clean|Drop))", takingAway)));
+  bool takesTasks = isOneOf(program, "make|ninja|just|rake|sbt|turbo|*mvn|*mvnw|*gradle|*gradlew");
+  unsigned deeds = 0;
+  auto before = program;
+  for (const auto& [word, isFixed] : arguments) {
+    if (!takesTasks && (isOneOf(before, beforeNames) || isOneOf(word, beforeNames))) break;
+    // ":web:publish" of Gradle, "//web:push" of Bazel
+    auto name = word.find_first_of(":/") == 0 ? word.substr(word.rfind(':') + 1) : word;
+    bool isTask = !RE2::FullMatch(before, beforeName);
+    if (isTask && RE2::FullMatch(name, publishes)) deeds |= reachesOut;
+    if (isTask && RE2::FullMatch(name, takesAway)) deeds |= changesForAll;
+    before = word;
+  }
+  return deeds;
+}
+
+// Sources are mostly named after what they are about: "release_notes.py", "upload.ts".
+bool soundsDelicate(const std::filesystem::path& script) {
+  static const RE2 program(
+      fmt::format(R"((?i)(?:.*[^a-z])?(?:deploy[^/]*/.*|(?:{}|{}|install)(?:[^a-z/][^/]*)?))", sending, takingAway));
+  static const RE2 source(R"((?i)(?:.*/)?(?:deploy|(?:publish|provision|destroy)[^a-z]).*)");
+  bool isSource = !isOneOf(script.extension().string(), "|.sh");
+  auto name = (script.parent_path().filename() / script.filename()).string();
+  return RE2::FullMatch(name, isSource ? source : program);
+}
 
 std::string programOf(std::string_view word) {
   auto start = word.rfind('/') + 1;
@@ -117,137 +228,54 @@ std::string programOf(std::string_view word) {
   return std::string(word.substr(0, start).ends_with("bin/") ? word.substr(start) : word);
 }
 
-bool deletesMuch(std::string_view program, Words words) {
-  static const RE2 all(R"((?s)-\w*[rRf]\w*|--recursive|--force|-delete|.*\{\}.*)");
-  return (program == "find" || deletes(program)) && has(words, all);
+bool isDelicate(std::string_view program) {
+  return program == "git" || isShell(program) || commandOf(program).does(deletes);
 }
 
-bool changesArguments(Words words) {
-  static const RE2 options(R"(--(?:write|fix|in-place|prefix|directory|work-tree)(?:=.*)?|-[iC])");
-  return has(words, options);
+Places placesOf(Words words, const KnownCommand& command) {
+  Places places;
+  const auto& options = command.options;
+  bool isText = command.does(searches);
+  for (auto word = words.begin() + 1; word != words.end(); ++word) {
+    if (isOneOf(word->text, "-exec*|-ok*")) break;  // the words of another command
+    auto end = std::min(word->text.find_first_of("=/~$`"), word->text.size());
+    auto option = isOption(*word) ? word->text.substr(0, end) : std::prev(word)->text;
+    auto value = word->text.substr(end);  // "--output=file", "of=file", "-o/tmp/file"
+    bool hasValue = value.starts_with('=') || (isOption(*word) && isOneOf(option, options.output) && !value.empty());
+    if (isOption(*word) && (!hasValue || isOneOf(word->text, "--exclude*|-D*"))) continue;
+    if (isOneOf(option, options.text)) {
+      isText = isText && !isOneOf(option, "-e|--regexp|--expression");
+    } else if (isOption(*word) || !std::exchange(isText, false)) {
+      ShellWord place{hasValue ? value.substr(value.starts_with('=')) : word->text, word->isFixed};
+      if (isOneOf(option, beforePlace)) place.text += '/';
+      bool isOutput = isOneOf(option, options.output), isInput = isOneOf(option, options.input);
+      if (isOutput || (!isInput && (command.deeds & (changes | anything)))) places.written.push_back(place);
+      if (!isOutput) places.read.push_back(std::move(place));
+    }
+  }
+  if (!places.written.empty()) return places;
+  if (command.does(changesHere)) places.written.push_back({"$PWD"});
+  if (command.does(changesLast) && !places.read.empty()) {
+    places.written.push_back(std::move(places.read.back()));
+    places.read.pop_back();
+  }
+  return places;
 }
 
-Reading readOf(std::string_view program, Words words) {
-  constexpr std::string_view readNames[] = {"ls", "find", "cd", "pushd", "test", "[", "[[", "echo", "printf"};
-  if (program == "cp" || searchesFor(program) || !runByFind(words).empty()) return Reading::allBelow;
-  return text::isOneOf(program, readNames) ? Reading::names : Reading::files;
+Words subjectOf(Words arguments, const KnownCommand& command) {
+  std::size_t i = 0;
+  auto isDetail = [&] {
+    bool isInput = i > 0 && isOneOf(arguments[i - 1].text, command.options.input);
+    return isInput || isOption(arguments[i]) || arguments[i].text == "run";
+  };
+  while (i < arguments.size() && isDetail()) ++i;
+  return arguments.subspan(i);
 }
 
-std::vector<ShellWord> soughtByFind(Words words) { return {words.begin(), runByFind(words).begin()}; }
-
-bool isDelicate(std::string_view program) { return program == "git" || isShell(program) || deletes(program); }
-
-bool isInterpreter(std::string_view program) {
-  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php|Rscript|R|julia|octave|gnuplot|\w*awk)");
-  return RE2::FullMatch(program, interpreter);
-}
-
-BuildTool buildToolOf(std::string_view program) {
-  static const RE2 common(
-      "npm|pnpm|yarn|npx|node|deno|bunx?|go|make|cargo|rustc|python[0-9.]*|pip[0-9.]*|pytest|jest|vitest|"
-      "prettier|tsc|ruff|black|gofmt|[a-z-]*lint|shellcheck");
-  static const RE2 others(
-      R"(mvn|gradle|sbt|javac?|kotlinc?|cmake|ctest|ninja|meson|bazel(?:isk)?|west|idf\.py|pio|qemu-\S+|)"
-      R"((?:\w+-)*(?:cc|c\+\+|gcc|g\+\+|\w*fort(?:ran)?|ar|nm|objcopy|objdump|ranlib|readelf|size|strip)(?:-[\d.]+)?|)"
-      R"(clang\S*|uvx?|poetry|pdm|hatch|pipenv|tox|nox|pre-commit|coverage|mypy|pyright|flake8|isort|dotnet|)"
-      R"(bundle|ruby|rake|rails|rspec|rubocop|composer|php|phpunit|phpstan|mix|elixir|swift\w*|xcodebuild|zig|dart|)"
-      R"(flutter|just|turbo|nx|mpi(?:cc|cxx)|module|ml|\w*tex(?:mk|count)?|biber|gnuplot|Rscript|R|julia|octave|fpm|)"
-      R"(prove|cobc|fpc|ant)");
-  if (RE2::FullMatch(program, common)) return BuildTool::common;
-  return RE2::FullMatch(program, others) ? BuildTool::other : BuildTool::none;
-}
-
-bool soundsDelicate(std::string_view file) {
-  static const RE2 delicate(
-      fmt::format(R"((?i)(?:.*[^a-z])?(?:deploy[^/]*/.*|(?:{}|{}|install)(?:[^a-z/][^/]*)?))", sending, takingAway));
-  return RE2::FullMatch(file, delicate);
-}
-
-bool hasCode(Words words) {
-  static const RE2 beforeCode("-[cepr]|(?:--)?eval");
-  return has(words, beforeCode);
-}
-
-Places placesOf(std::string_view program, Words words) {
-  static const RE2 beforeTarget("-t|--target-directory.*");
-  auto places = mayBePlaces(program, words);
-  if (program == "ffmpeg") return {mayBePlaces("ffprobe", words), std::move(places)};  // which reads all that it names
-  bool isTargetLast = (program == "cp" || program == "ln") && !places.empty() && !has(words, beforeTarget);
-  if (!isTargetLast) return {places, places};
-  auto target = std::move(places.back());
-  places.pop_back();
-  return {std::move(places), {std::move(target)}};
-}
-
-Effect effectOf(const std::string& command) {
-  static const auto readers = text::split(
-      "cd pushd popd : true false unset local test [ [[ printf read sleep exit return wait break continue shift "
-      "exec xargs source . ps pgrep lsof ss netstat date which type uname whoami hostname id nproc dirname basename "
-      "realpath readlink mktemp tr cut paste comm join column nl tac rev less more seq yes stat file du df tree "
-      "jq xxd od hexdump iconv strings base64 zcat cmp clear grep egrep fgrep rg ag fd find ls cat head tail wc "
-      "pwd echo sort uniq diff sed awk bc ffprobe fold antiword catdoc xls2csv ncdump h5ls squeue sinfo sacct quota",
-      " ");
-  static const auto readersOfGit = text::split(
-      "status diff log show blame grep describe cat-file rev-list rev-parse shortlog reflog merge-base for-each-ref "
-      "ls-files ls-tree ls-remote --version branch tag remote config",
-      " ");
-  static const auto changers = text::split(
-      "rm rmdir unlink shred mv cp ln mkdir touch truncate tee chmod chown tar zip unzip gzip gunzip patch yq ffmpeg "
-      "unix2dos dos2unix",
-      " ");
-  static const RE2 reads(
-      R"((?s)(?:export|set) (?:[^-]|-[^p]).*|(?:command -[vV]|\w+sum|shellcheck|)"
-      R"((?:svn|hg|docker|podman)(?: compose)? (?:annotate|blame|cat|diff|images|info|logs?|ps|status))(?: .*)?)");
-  static const RE2 changes(R"((?s)kill (?:-\w+ )?[%$].*|find .* -delete(?: .*)?|)"
-                           R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|(?:iconv|sort) (?:.* )?(?:-\w*o|--o).*|)"
-                           R"((?:uniq|xxd) (?:-\S+ (?:\d+ )?)*[^\s\d-]\S* .*|)"
-                           "dotnet publish.*");
-  auto words = text::split(command, " ");
-  if (streams(command)) return Effect::unknown;
-  if (text::isOneOf(words[0], changers) || RE2::FullMatch(command, changes)) return Effect::changes;
-  bool isGit = words[0] == "git" && words.size() > 1;
-  bool isReader = isGit ? text::isOneOf(words[1], readersOfGit) : text::isOneOf(words[0], readers);
-  return isReader || RE2::FullMatch(command, reads) ? Effect::reads : Effect::unknown;
-}
-
-bool listsFiles(const std::string& command) {
-  static const RE2 lists(R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|date|seq|npx)(?: .*)?|)"
-                         R"(git (?:diff\S*|grep|log|ls-\S+|show|status)(?: .*)?)");
-  return RE2::FullMatch(command, lists);
-}
-
-// New branches and tags are in nobody's way.
-bool changesForAll(const std::string& command, Words arguments) {
-  static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
-  static const RE2 git(
-      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|(?:checkout|switch) (?:.* )?-[BC]|)"
-      R"(config|gc|prune|maintenance|clean (?:.* )?-\w*[xX]\w*|filter-\w+|update-ref|stash (?:clear|drop)|)"
-      R"(tag (?:.* )?(?:-[df]|--delete|--force)|(?:fetch|pull) (?:.* )?\+?[\w./*-]+:\w\S*|)"
-      R"(remote (?:add|remove|rm|rename|set-\S+)|)"
-      R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune|(?:un)?lock)|)"
-      R"(worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
-  static const RE2 others(
-      R"((?s)\S+ (?:(?:.* )?(?:--(?:location=)?global|(?:i|\w*install|add) (?:.* )?-g)|global|config set [^-]\S*|)"
-      R"(env -w|link)(?: .*)?|(?:cmake|meson|ninja|pre-commit|uv tool) (?:.* )?(?:--)?install(?: .*)?)");
-  static const RE2 takesAway(task(fmt::format(R"({}|flyway:clean|[a-z]\w*(?:Clean|Drop))", takingAway)));
-  if (command.starts_with("git ")) return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
-  return RE2::FullMatch(command, others) || says(command, arguments, takesAway);
-}
-
-bool reachesOut(const std::string& command, Words arguments) {
-  static const RE2 calls(
-      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn (?:dcommit|branch|tag|set-tree))|)"
-      R"((?:python[\d.]*|node|bun|ruby|php) (?:-\S+ )*(?:\S*/)?deploy[\w-]*(?:/\S+|\.\w+)|)"
-      // Without more words, these publish the project or let others in.
-      R"((?:npx|bunx|\w+ (?:dlx|exec|x)) (?:-\S+ )*(?:vercel|netlify|gh-pages|surge|ngrok|localtunnel)(?:@\S*)?)"
-      ")(?: .*)?");
-  static const RE2 publishes(task(fmt::format("{}|[a-z]\\w*(?:Publish|Push|Upload|Deploy)", sending)));
-  return RE2::FullMatch(command, calls) || streams(command) || says(command, arguments, publishes);
-}
-
-bool staysHere(const std::string& command) {
-  static const RE2 asks(R"((?s)(?:curl|wget|nc|ffmpeg|ffprobe) .*)");
-  return RE2::FullMatch(command, asks) && namesOnlyThisComputer(command);
+bool hasCode(Words arguments, const KnownCommand& command) {
+  auto subject = subjectOf(arguments, command);
+  auto end = arguments.size() - subject.size() + !subject.empty();  // with "eval", as in "deno eval"
+  return command.does(runsCode) && has(arguments.first(end), command.options.text);
 }
 
 bool namesOnlyThisComputer(std::string text) {

@@ -102,7 +102,7 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   }
   if (match.network && *match.network != signals.network) return false;
   if (match.command && !matchesCommand(*match.command, allows, signals)) return false;
-  auto isEveryday = [](const ShellStep& step) { return step.isKnown || step.tool != BuildTool::none; };
+  auto isEveryday = [](const ShellStep& step) { return step.isKnown || step.isBuild; };
   if (match.isEveryday && !std::ranges::all_of(steps, isEveryday)) return false;
   if (match.changesOutside != OutsideChange::none && match.changesOutside != signals.shell.changesOutside) return false;
   return match.sizeOver <= 0 || signals.writeSize > match.sizeOver;

@@ -5,7 +5,6 @@
 
 #include <map>
 
-#include "agents/access/inline_code.h"
 #include "agents/access/known_commands.h"
 #include "agents/access/path_scope.h"
 #include "base/files.h"
@@ -25,30 +24,47 @@ constexpr auto inWorktree = "*", anywhere = "$";
 
 // Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
 bool namesPlace(std::string_view text) {
-  static const RE2 elsewhere(R"(~(?:/.*)?|(?:.*/)?\.\.(?:/.*)?|[$`].*/.*)");
   std::error_code unreadable;
   if (text.starts_with("//")) return false;
   if (text.starts_with('/')) return fs::exists(text.substr(0, text.find('/', 1)), unreadable);
-  return RE2::FullMatch(text, elsewhere);
+  return isOneOf(text, "~|~/*|..|../*|*/..|*/../*|$*/*|`*/*");
 }
 
 bool isDevice(std::string_view place) {
-  static const RE2 device(R"(/dev/(?:null|zero|u?random|std(?:in|out|err)|tty|fd/\d+))");
-  return RE2::FullMatch(place, device);
+  return isOneOf(place, "/dev/null|/dev/zero|/dev/*random|/dev/std*|/dev/tty|/dev/fd/*");
 }
 
 // Whether deleting a temporary place takes more than the line itself has made: a folder that is there already, or any
 // of the names that a pattern stands for.
 bool mayHoldWork(std::string place) {
-  static const RE2 pattern(R"((?s)[*?$`{[].*)");
-  if (!RE2::Replace(&place, pattern, "*")) return dirExists(place);
+  auto pattern = place.find_first_of("*?$`{[");
+  if (pattern == std::string::npos) return dirExists(place);
+  place.replace(pattern, std::string::npos, "*");
   glob_t found{};
   bool isThere = ::glob(place.c_str(), GLOB_NOESCAPE, nullptr, &found) == 0;
   ::globfree(&found);
   return isThere;
 }
 
-bool isSource(std::string_view program) { return program == "source" || program == "."; }
+// Takes the texts out of code that are only written: those with blanks, unless they begin like a place, and those that
+// replace others or are compared. The rest may be names.
+std::vector<ShellWord> takeNames(std::string& code) {
+  static const RE2 part(R"re((?s)(.*?)(""".*?"""|'''.*?'''|"(?:[^"\\\n]|\\.)*"|'(?:[^'\\\n]|\\.)*'|`[^`]*`))re");
+  static const RE2 bare(R"((?:\bdelete|\.[a-z]+) +((?:/|~|\.\.)[^\s;,)]+))");  // as Octave and SQLite have them
+  std::vector<ShellWord> names;
+  std::string kept, before, quoted;
+  re2::StringPiece rest(code);
+  for (bool isReplaced = false; RE2::Consume(&rest, part, &before, &quoted); kept += before + quoted) {
+    auto name = quoted.substr(1, quoted.size() - 2);
+    isReplaced =
+        isOneOf(before, "*[!s].replace(|*[!o]s.replace(|*.replaceAll(|*==|*== ") || (isReplaced && before == ", ");
+    bool isWritten = isReplaced || (name.find_first_of(" \\\n") != name.npos && !isOneOf(name, "/*|~*|..*"));
+    isWritten ? void(quoted = "\"\"") : names.push_back({name});
+  }
+  code = kept + std::string(rest);
+  for (re2::StringPiece left(code); RE2::FindAndConsume(&left, bare, &quoted);) names.push_back({quoted});
+  return names;
+}
 
 // Goes through a line as a shell would: from command to command, with folders and variables as they are by then.
 class LineReader {
@@ -69,7 +85,7 @@ class LineReader {
 
   // Each kind of command, down to the programs that it runs in the end.
   void run(Words words);
-  void runWrapped(Words words, Words wrapper);
+  void runWrapped(Words words, Words wrapper, const KnownCommand& command);
   void runShell(const std::string& program, Words words);
   void runGit(Words words);
   void runProgram(const std::string& program, Words words);
@@ -79,28 +95,28 @@ class LineReader {
   void runFromArguments(Words words);
 
   // What such a program does.
-  Effect addStep(std::string_view program, Words arguments);
-  void judgeScript(const std::string& program, Words words);
-  std::string signatureOf(std::string_view program, Words arguments) const;
+  void addStep(const std::string& program, Words arguments, const KnownCommand& command, const fs::path& script);
+  fs::path scriptOf(Words words, const KnownCommand& command) const;
+  std::string signatureOf(std::string_view program, Words arguments, const KnownCommand& command) const;
   std::string kindOfFile(const ShellWord& word) const;
-  void judge(std::string_view program, Words words, Effect effect);
-  std::string keysNamed(std::string_view program, Words words, Effect effect) const;
-  Places placesNamed(std::string_view program, Words words, Effect effect) const;
-  void judgeCode(std::string_view program, Words words);
-  void noteChange(OutsideChange change);
+  void judge(std::string_view program, Words words, const KnownCommand& command);
+  std::optional<std::string> codeFor(Words words, const KnownCommand& command) const;
+  void judgeCode(std::string code);
+  void noteChange(OutsideChange change) { call.changesOutside = std::max(call.changesOutside, change); }
   void noteChange(OutsideChange change, const ShellWord& place);
 
   // What it changes in the shell.
   void changeFolder(std::string_view program, Words words);
   void noteVariable(const ShellWord& variable);
   void assign(const ShellWord& variable);
-  std::string outputOf(std::string_view program, const std::vector<ShellWord>& places) const;
+  std::string outputOf(const KnownCommand& command, const std::vector<ShellWord>& places) const;
   std::string outputOf(const std::string& code) const;
 
   std::string expanded(const std::string& text) const;
   std::string placeOf(const ShellWord& word) const;
   bool leadsOutside(const ShellWord& word, PathUse use = PathUse::read) const;
   bool isSecret(const ShellWord& place, bool isWhole = false) const;
+  bool isSpared(const ShellWord& file) const;
 
   bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
 
@@ -138,29 +154,34 @@ void LineReader::readLine(std::string_view line) {
 }
 
 void LineReader::run(Words words) {
-  constexpr std::string_view wrappers[] = {"env",  "xargs",  "timeout", "nice",   "nohup",
-                                           "exec", "stdbuf", "setsid",  "mpirun", "xvfb-run"};
-  static const RE2 command(R"(R|Rscript|[a-z./~$`][^=]*)");  // no option, number, variable or signal
-  static const RE2 ownShell(R"((?s)nix (?:develop|shell)(?: (?:-\S+|\.?(?:#\S+)?|nixpkgs#\S+))* (?:-c|--command) .*)");
-  static const RE2 beforeCommand("-c|--command");
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  auto inner = text::isOneOf(program, wrappers) ? from(words.subspan(1), command) : Words();
-  if (program == "nix" && RE2::FullMatch(textOf(words), ownShell)) inner = from(from(words, beforeCommand), command);
-  if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
+  const auto& command = commandOf(program, words.subspan(1));
+  if (command.does(runsCommand)) {
+    auto isCommand = [](const ShellWord& word) {  // no option, number, variable or signal
+      return isOneOf(word.text, "R|Rscript|[a-z./~$`]*") && word.text.find('=') == std::string::npos;
+    };
+    bool isBehindOption = !command.options.text.empty();
+    auto start = isBehindOption ? from(words, command.options.text).begin() : words.begin() + 1;
+    auto inner = std::find_if(start, words.end(), isCommand);
+    if (inner != words.end()) return runWrapped({inner, words.end()}, {words.begin(), inner}, command);
+  }
   if (program == "git") return runGit(words);
-  if (isShell(program) || isSource(program)) return runShell(program, words);
+  if (isShell(program) || isOneOf(program, "source|.")) return runShell(program, words);
   if (program == "eval" || program == "trap") return runLine(words.subspan(1));
   runProgram(program, words);
 }
 
 // "env A=b npm test", "xargs -I% rm %"
-void LineReader::runWrapped(Words words, Words wrapper) {
+void LineReader::runWrapped(Words words, Words wrapper, const KnownCommand& command) {
   static const RE2 mark(R"((?s)\S*xargs(?: .*)? -I ?(\S+).*)");
   for (const auto& word : wrapper) noteVariable(word);
+  for (const auto& log : placesOf(wrapper, command).written) {
+    if (!command.does(anything)) noteChange(OutsideChange::write, log);
+  }
   if (programOf(wrapper.front().text) != "xargs") return run(words);
   std::string place = "{}";
   RE2::FullMatch(textOf(wrapper), mark, &place);
@@ -170,48 +191,47 @@ void LineReader::runWrapped(Words words, Words wrapper) {
 }
 
 void LineReader::runShell(const std::string& program, Words words) {
-  static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*"), noRun("-n");
-  auto code = isSource(program) ? Words() : from(words, beforeCode), file = from(words.subspan(1), script);
+  auto code = isShell(program) ? from(words, "-c") : Words(), file = from(words.subspan(1), "[!-]*");
   if (code.size() > 1) {
     shells_.back().erase("@");
     for (const auto& argument : code.subspan(2)) assign({"@=" + argument.text});
     return runLine(code.subspan(1, 1));
   }
   bool isHere = !file.empty() && !file.front().text.starts_with("/dev/");
-  if (!isHere) return void(call.isClear = false);                      // it reads what to do
-  bool isCheck = has(words.first(words.size() - file.size()), noRun);  // behind the script, "-n" is the script's own
+  if (!isHere) return void(call.isClear = false);                     // it reads what to do
+  bool isCheck = has(words.first(words.size() - file.size()), "-n");  // behind the script, "-n" is the script's own
   runProgram(isCheck ? "cat" : program, words);
 }
 
 void LineReader::runGit(Words words) {
-  static const RE2 beforeValue("-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source)");
-  static const RE2 alias(R"((?is)alias\..*)");
-  if (has(words, alias)) call.isClear = false;
+  constexpr auto beforeValue = "-C|-c|--git-dir|--work-tree|--namespace|--config-env|--attr-source";
+  if (has(words, "alias.*")) call.isClear = false;
   auto rest = words.subspan(1);  // without the options in front of git's own command
   while (!rest.empty() && isOption(rest[0]) && rest[0].text != "--version") {
-    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest[0].text, beforeValue) ? 2 : 1, rest.size()));
+    rest = rest.subspan(std::min<std::size_t>(isOneOf(rest[0].text, beforeValue) ? 2 : 1, rest.size()));
   }
   if (!rest.empty() && !rest[0].isFixed) call.isClear = false;
-  auto effect = addStep("git", rest);
+  const auto& command = commandOf("git", rest);
+  addStep("git", rest, command, {});
   if (rest.empty()) return;
-  const auto& command = rest[0].text;
-  if (command.starts_with("credential")) call.touchesSecrets = true;
-  command == "grep" ? judge(command, rest, effect) : judge("git", words, effect);
-  if (text::isOneOf(command, {"rebase", "submodule", "bisect"})) runFromOptions(rest, inWorktree);
+  const auto& name = rest[0].text;
+  if (name.starts_with("credential")) call.touchesSecrets = true;
+  judge("git", command.does(searches) ? rest : words, command);
+  if (isOneOf(name, "rebase|submodule|bisect")) runFromOptions(rest, inWorktree);
 }
 
 void LineReader::runProgram(const std::string& program, Words words) {
-  auto effect = addStep(program, words.subspan(1));
-  judgeScript(program, words);
-  judge(program, words, effect);
-  if (isInterpreter(program)) judgeCode(program, words);
+  const auto& command = commandOf(program, words.subspan(1));
+  addStep(program, words.subspan(1), command, scriptOf(words, command));
+  judge(program, words, command);
+  if (auto code = codeFor(words, command)) judgeCode(*code);
   changeFolder(program, words);
   if (program == "read") {
-    for (const auto& name : placesOf(program, words).read) assign({fmt::format("{}={}", name.text, input_)});
+    for (const auto& name : placesOf(words, command).read) assign({fmt::format("{}={}", name.text, input_)});
     call.readsInput = true;
   }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { assign(word); });
-  if (effect == Effect::unknown && words.front().isFixed) runFromArguments(words.subspan(1));
+  if (command.does(anything) && words.front().isFixed) runFromArguments(words.subspan(1));
   if (program == "find" || program == "fd") runFromOptions(words, shells_.back()["|"]);
 }
 
@@ -222,10 +242,10 @@ void LineReader::runLine(Words code) {
 
 // The commands that "find" and some of git's are given by options.
 void LineReader::runFromOptions(Words words, const std::string& names) {
-  static const RE2 before(R"(-(?:exec|ok)(?:dir)?|-[xX]|--exec(?:-batch)?|foreach|run)"), end("[;+]");
+  constexpr auto before = "-exec*|-ok*|-x|-X|--exec*|foreach|run";
   for (words = from(words, before); words.size() > 1; words = from(words, before)) {
     words = words.subspan(1);
-    auto given = words.first(words.size() - from(words, end).size());
+    auto given = words.first(words.size() - from(words, ";|+").size());
     bool isLine = !given.empty() && given.front().text.find(' ') != std::string::npos;
     if (!given.empty()) isLine ? runLine(given.first(1)) : runOnNames(given, names);
   }
@@ -233,16 +253,15 @@ void LineReader::runFromOptions(Words words, const std::string& names) {
 
 // A command that gets names which others have found: for its "{}", or behind all else.
 void LineReader::runOnNames(Words words, const std::string& names) {
-  static const RE2 place(R"((?s).*\{\}.*)");
   std::vector<ShellWord> all(words.begin(), words.end());
-  if (!has(all, place)) all.push_back({"{}", false});
+  if (!has(all, "*{}*")) all.push_back({"{}", false});
   shells_.back()["{}"] = names;
   run(all);
 }
 
 // Many programs run another one, as "sudo" and "uv run" do. Only one that rules may forbid counts, or that has code.
 void LineReader::runFromArguments(Words words) {
-  auto counts = [](const std::string& program) { return isDelicate(program) || isInterpreter(program); };
+  auto counts = [](const std::string& program) { return isDelicate(program) || commandOf(program).does(runsCode); };
   while (words.size() > 1 && !counts(programOf(words.front().text))) words = words.subspan(1);
   if (words.size() < 2) return;
   auto wasArgument = std::exchange(isArgument_, true);
@@ -250,54 +269,52 @@ void LineReader::runFromArguments(Words words) {
   isArgument_ = wasArgument;
 }
 
-Effect LineReader::addStep(std::string_view program, Words arguments) {
-  static const RE2 foundNames(R"((?s).*\{\}.*)");
-  auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
-  auto start = text.substr(0, 2000);  // the patterns take long
-  auto effect = effectOf(start);
-  bool isUnknown = effect == Effect::unknown && !staysHere(expanded(start)), isGit = program == "git";
-  if ((isUnknown || isGit) && changesForAll(start, arguments)) noteChange(OutsideChange::write);
-  if (isUnknown && reachesOut(start, arguments)) call.network = true;
-  if (isArgument_ || (isUnknown && (isPiped_ || has(arguments, foundNames)))) call.readsInput = true;
-  bool isReadOnly = effect == Effect::reads && !isSource(program);
-  call.steps.push_back({.text = std::move(text),
-                        .isKnown = !isUnknown || isArgument_ || isGit,
-                        .isReadOnly = isReadOnly,
-                        .tool = buildToolOf(program),
-                        .signature = signatureOf(program, arguments)});
-  return effect;
+void LineReader::addStep(const std::string& program, Words arguments, const KnownCommand& command,
+                         const fs::path& script) {
+  auto text = arguments.empty() ? program : fmt::format("{} {}", program, textOf(arguments));
+  auto deeds = command.deeds;
+  bool isGit = program == "git", isNoticed = soundsDelicate(script);
+  if (command.does(asksServer) && namesOnlyThisComputer(expanded(text))) deeds &= ~(anything | asksServer);
+  if ((deeds & anything) && !isGit) deeds |= deedsByName(program, arguments);
+  if (!script.empty()) deeds = isNoticed ? runsScript | anything : deeds | buildsByTask;
+
+  if (deeds & changesForAll) noteChange(OutsideChange::write);
+  if (deeds & reachesOut) call.network = true;
+  bool isFree = deeds & anything;
+  if (isArgument_ || (isFree && (isPiped_ || has(arguments, "*{}*")))) call.readsInput = true;
+  auto does = [&](Deed deed) { return (deeds & deed) == deed; };
+  call.steps.push_back(
+      {.text = std::move(text),
+       .isKnown = !isFree || isGit || (isArgument_ && !isNoticed),  // rules forbid what git must not do
+       .isReadOnly = !(deeds & (runsScript | reachesOut | changesForAll)),
+       .isBuild = does(builds) || does(buildsByTask),
+       .isOneTask = does(buildsByTask) && !does(builds),
+       .signature = signatureOf(program, arguments, command)});
 }
 
-// What the project brings, as "./check.sh", "bash check.sh" or "build/tests", may do what "make" may. Its name may tell
-// that others notice it.
-void LineReader::judgeScript(const std::string& program, Words words) {
-  static const RE2 place(".*/.*"), script("[^-].*[./].*");
-  auto file = isShell(program) || isSource(program) ? from(words.subspan(1), script) : from(words.first(1), place);
-  if (file.empty() || leadsOutside(file[0])) return;
-  auto& step = call.steps.back();
-  bool isEnvironment = programOf(file[0].text) == "activate";  // "deploy/.venv/bin/activate"
-  if (!isEnvironment &&
-      soundsDelicate(fs::path(placeOf(file[0])).lexically_normal().lexically_proximate(worktree_).string())) {
-    step.isKnown = false;
-  } else if (step.tool == BuildTool::none && file[0].isFixed) {
-    step.tool = BuildTool::other;
-  }
+// What the project brings, as "./check.sh", "bash check.sh" or "build/tests", may do what "make" may, unless its name
+// tells that others notice it.
+fs::path LineReader::scriptOf(Words words, const KnownCommand& command) const {
+  auto arguments = words.subspan(1), subject = command.does(runsScript) ? subjectOf(arguments, command) : words;
+  bool isFile = !subject.empty() && isOneOf(subject[0].text, command.does(runsScript) ? "*[./]*" : "*/*");
+  if (!isFile || hasCode(arguments, command) || leadsOutside(subject[0])) return {};
+  auto place = placeOf(subject[0]);
+  return fs::path(dirExists(place) ? place + "/" : place).lexically_normal().lexically_proximate(worktree_);
 }
 
 // The command without what may differ in similar ones: numbers, the names of the files that it works on, and what
 // tests, builds and code on the command line get by options.
-std::string LineReader::signatureOf(std::string_view program, Words arguments) const {
+std::string LineReader::signatureOf(std::string_view program, Words arguments, const KnownCommand& command) const {
   static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
   auto subject = std::find_if_not(arguments.begin(), arguments.end(), isOption);  // "12" of "kill -9 12", or a script
-  bool isScript = isShell(program) || isSource(program) || isInterpreter(program), isValue = false;
-  bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
+  bool isFree = RE2::FullMatch(program, test) || hasCode(arguments, command), isValue = false;
   std::string signature(program);
   for (auto word = arguments.begin(); word != arguments.end(); ++word) {
     bool isText = word->text.find_first_of(" \n") != std::string::npos;  // or code
     bool isDetail = isFree && !isText && (isValue || isOption(*word));
     bool isNumber = word != subject && RE2::FullMatch(word->text, number);
-    auto kind = isScript && word == subject ? "" : kindOfFile(*word);
+    auto kind = command.does(runsScript) && word == subject ? "" : kindOfFile(*word);
     if (!isDetail && !isNumber && (kind.empty() || !signature.ends_with(kind))) {
       signature += " " + (kind.empty() ? word->text : kind);
     }
@@ -309,84 +326,92 @@ std::string LineReader::signatureOf(std::string_view program, Words arguments) c
 
 // ".cpp" for a file to be worked on. Those with settings or commands decide what a program does, and have none.
 std::string LineReader::kindOfFile(const ShellWord& word) const {
-  static const RE2 tells(R"(\.(?:cfg|conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml))");
   std::error_code none;
   fs::path file = placeOf({word.text.substr(0, word.text.find(':'))});  // "a_test.py:12"
   auto kind = file.extension().string();
-  return !RE2::FullMatch(kind, tells) && fs::is_regular_file(file, none) ? kind : "";
+  bool tells = isOneOf(kind, ".cfg|.conf|.env|.ini|.json|.sh|.sql|.tf*|.toml|.yml|.yaml");
+  return !tells && fs::is_regular_file(file, none) ? kind : "";
 }
 
-// What a program does with the places that it names, and where it stands.
-void LineReader::judge(std::string_view program, Words words, Effect effect) {
-  auto keys = keysNamed(program, words, effect);
-  if (!keys.empty() && readOf(program, words) != Reading::names) call.touchesSecrets = true;
-
-  auto [read, written] = placesNamed(program, words, effect);
-  auto isOutside = [&](const ShellWord& place) { return leadsOutside(place); };
-  if (std::ranges::any_of(read, isOutside) || std::ranges::any_of(written, isOutside)) call.touchesOutside = true;
-  shells_.back()["|"] = keys.empty() ? outputOf(program, read) : keys;
-
-  if (effect == Effect::reads) return;
-  auto change = deletesMuch(program, words) ? OutsideChange::remove : OutsideChange::write;
-  // A link in the worktree, as in "make PYTHON=$PWD/.venv/bin/python", may be there only to be read.
-  bool isSure = effect == Effect::changes || changesArguments(words);
-  for (const auto& place : written) {
-    if (isSure || place.text == "$PWD" || leadsOutside(place)) noteChange(change, place);
-  }
-}
-
-// The first place with keys or sign-ins that a program names, if any.
-std::string LineReader::keysNamed(std::string_view program, Words words, Effect effect) const {
-  auto places = program == "find" ? soughtByFind(words) : placesOf(program, words).read;
-  bool isWhole = readOf(program, words) == Reading::allBelow;
+// What a command does with the places that it names, and where it stands.
+void LineReader::judge(std::string_view program, Words words, const KnownCommand& command) {
+  auto [read, written] = placesOf(words, command);
+  bool isFree = command.does(anything), takesWords = isFree || isOneOf(program, "echo|printf|git");
   auto isKey = [&](const ShellWord& place) {
-    bool isWord = effect == Effect::unknown && place.text.find_first_of("./$") == std::string::npos;
-    return !isWord && isSecret(place, isWhole);  // "npm test secrets"
+    bool isWord = isFree && expanded(place.text).find_first_of("./$") == std::string::npos;  // "npm test secrets"
+    return !isWord && isSecret(place, command.does(readsAll));
   };
-  auto key = std::ranges::find_if(places, isKey);
-  return key == places.end() ? "" : expanded(key->text);
-}
+  auto key = std::ranges::find_if(read, isKey);
+  auto keys = key == read.end() ? "" : expanded(key->text);
+  if (!keys.empty() && command.deeds != looks) call.touchesSecrets = true;
 
-// The places that a program names, else where it stands. One that may do anything does it there, too, and takes any
-// words, of which only those count that surely lead elsewhere.
-Places LineReader::placesNamed(std::string_view program, Words words, Effect effect) const {
-  bool isUnknown = effect == Effect::unknown, isChange = isUnknown && changesArguments(words);
-  bool takesWords = isUnknown || text::isOneOf(program, {"echo", "printf", "git"});
-  auto isWord = [&](const ShellWord& word) {
-    bool isInside = !isChange || word.text.starts_with('/') || !leadsOutside(word, PathUse::write);
-    return isInside && !namesPlace(expanded(word.text));
-  };
-  auto places = placesOf(program, words);
-  for (auto* named : {&places.read, &places.written}) {
-    if (takesWords) std::erase_if(*named, isWord);
-    if (isUnknown || named->empty()) named->push_back({"$PWD"});
+  for (auto* places : {&read, &written}) {
+    if (takesWords) std::erase_if(*places, [&](const ShellWord& word) { return !namesPlace(expanded(word.text)); });
+    if (isFree || (places == &read && read.empty())) places->push_back({"$PWD"});
+    if (std::ranges::any_of(*places, [&](auto& place) { return leadsOutside(place); })) call.touchesOutside = true;
   }
-  return places;
+  shells_.back()["|"] = keys.empty() ? outputOf(command, read) : keys;
+
+  if (!written.empty()) call.steps.back().isReadOnly = false;
+  auto change = command.does(deletes) ? OutsideChange::remove : OutsideChange::write;
+  for (const auto& place : written) {
+    // A link in the worktree, as in "make PYTHON=$PWD/.venv/bin/python", may be there only to be read.
+    if (!isFree || place.text == "$PWD" || leadsOutside(place)) noteChange(change, place);
+  }
 }
 
-// Code on the command line is as much a command as any other.
-void LineReader::judgeCode(std::string_view program, Words words) {
-  auto code = readInlineCode(program, words, isTooMuch(line_.size()) ? "" : line_);
-  if (code.startsPrograms) call.isClear = false;
-  if (code.reachesOut) call.network = true;
-  if (code.usesHome) call.touchesOutside = true;
-  if (code.usesHome && code.changesFiles) noteChange(OutsideChange::write);
-  for (const auto& file : code.writesTo) noteChange(OutsideChange::write, {file});
+// What an interpreter runs: none when it's a file, empty when it comes from another command.
+std::optional<std::string> LineReader::codeFor(Words words, const KnownCommand& command) const {
+  auto arguments = words.subspan(1);
+  auto text = textOf(words);
+  if (!command.does(runsCode)) return {};
+  if (hasCode(arguments, command) || command.does(searches)) return text;
+  bool isInLine = line_.find("<<") != line_.npos, hasFile = isInLine ? has(arguments, "[!-]*") : !arguments.empty();
+  if (!command.does(runsScript)) return text + (isInLine || isPiped_ ? std::string(line_) : "");
+  if (hasFile && !has(arguments, "-")) return {};
+  // What stands in front of it is for others, unless it reads what these have written.
+  auto own = line_.substr(std::min(line_.find(text), line_.size()));
+  return std::string(!isInLine ? "" : own.find("<<") == own.npos ? line_ : own);
+}
+
+// Code on the command line may do what a script of the project may, but it tells where it goes.
+void LineReader::judgeCode(std::string code) {
+  static const RE2 startsPrograms(
+      R"re((?s)\bsystem2?\s*["'(;]|\b(?:popen|subprocess|child_process|execSync|spawn\w*|exec[lv]p?e?)[\s.,;('"]|)re"
+      R"re(^julia .*\brun\(|^R\w* .*\bshell\(|^\w*awk .*[^|]\|\s*(?:"|getline)|\.(?:shell|system)\s)re");
+  static const RE2 reachesOut(
+      R"re(\b(?:urllib|socket|http\.client)\.|\brequests\.\w+\(|["'](?:node:)?(?:https?|net)["']|[^"'`]\bfetch\()re");
+  static const RE2 changes(
+      R"re((?i)(?:write\.?|remove|unlink|rename|move|copy|delete|truncate|extract|save|append|contents|touch)\w*\(|)re"
+      R"re(\b(?:rm|mv|cp|to_|mkdir|chmod)\w*\(|\b(?:dump|os\.replace)\(|\bprintf?\b[^;}]*>|)re"
+      R"re([(,=]\s*["'][wax]b?\+?["']|\bset out|\bdelete [/~]|\battach |\.(?:open|output|once|backup|save) )re");
+  static const RE2 home(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
+  if (code.empty() || isTooMuch(code.size())) return void(call.isClear = false);
+  auto names = takeNames(code);
+  if (RE2::PartialMatch(code, startsPrograms)) call.isClear = false;
+  if (RE2::PartialMatch(code, reachesOut) && !namesOnlyThisComputer(code)) call.network = true;
+  bool isChange = RE2::PartialMatch(code, changes);
+  if (RE2::PartialMatch(code, home)) names.push_back({"~"});
   std::error_code none;
-  for (const auto& name : code.names) {
-    if (name.find_first_of("./") != std::string::npos && looksSecret(name)) call.touchesSecrets = true;
-    // A text may be an address, "/home", or what another file is to import, "../a".
-    bool isPlace = name.starts_with("..") ? fs::exists(placeOf({name}), none) : name.rfind('/') != 0;
-    if (!isPlace || !namesPlace(name) || !leadsOutside({name})) continue;
+  for (const auto& name : names) {
+    if (name.text.find_first_of("./") != std::string::npos && looksSecret(name.text)) call.touchesSecrets = true;
+    // It may be an address, "/home", or what another file is to import, "../a".
+    bool isPlace = name.text.starts_with("..") ? fs::exists(placeOf(name), none) : name.text.rfind('/') != 0;
+    if (!isPlace || !namesPlace(name.text) || !leadsOutside(name)) continue;
     call.touchesOutside = true;
-    if (code.changesFiles) noteChange(OutsideChange::write, {name});
+    if (isChange) noteChange(OutsideChange::write, name);
   }
 }
 
-void LineReader::noteChange(OutsideChange change) { call.changesOutside = std::max(call.changesOutside, change); }
+// Whether a file that is there stays as it is: "[ -f .env ] || cp .env.example .env".
+bool LineReader::isSpared(const ShellWord& file) const {
+  auto name = RE2::QuoteMeta(file.text);
+  return RE2::PartialMatch(line_, fmt::format(R"(! -[ef] {0} |-[ef] {0} (?:\]+ )?\|\||\bcp -n )", name));
+}
 
 void LineReader::noteChange(OutsideChange change, const ShellWord& place) {
   static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/.*)?)");
+  if (fileExists(placeOf(place)) && isSecret(place) && !isSpared(place)) call.touchesSecrets = true;
   if (!leadsOutside(place, PathUse::write) || isDevice(placeOf(place))) return;
   auto changed = changedPlace(placeOf(place), worktree_);
   bool isFree = RE2::FullMatch(changed, temporary) && (change != OutsideChange::remove || !mayHoldWork(changed));
@@ -394,20 +419,20 @@ void LineReader::noteChange(OutsideChange change, const ShellWord& place) {
 }
 
 void LineReader::changeFolder(std::string_view program, Words words) {
-  static const RE2 back("popd|-");
-  if (!text::isOneOf(program, {"cd", "pushd", "popd"})) return;
-  auto places = placesOf(program, words).read;
+  if (!isOneOf(program, "cd|pushd|popd")) return;
+  auto places = placesOf(words, commandOf(program)).read;
   auto& variables = shells_.back();
-  auto next = has(words, back) ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
+  auto next = has(words, "popd|-") ? variables["-"] : places.empty() ? "~" : placeOf(places.front());
   if (next != variables["PWD"]) call.surroundings += "cd " + next + " ";
   variables["-"] = std::exchange(variables["PWD"], next);
 }
 
 void LineReader::noteVariable(const ShellWord& variable) {
-  static const RE2 ofGit("GIT_(?:DIR|WORK_TREE)=(.*)");
-  std::string place;
-  if (RE2::FullMatch(variable.text, ofGit, &place)) noteChange(OutsideChange::write, {place});
-  if (variable.text.find('=') != std::string::npos) call.surroundings += variable.text + " ";
+  auto end = variable.text.find('=');
+  if (end == std::string::npos) return;
+  bool isOfGit = isOneOf(variable.text.substr(0, end), "GIT_DIR|GIT_WORK_TREE");
+  if (isOfGit) noteChange(OutsideChange::write, {variable.text.substr(end + 1)});
+  call.surroundings += variable.text + " ";
 }
 
 // One that has led outside, or to keys, does so from then on: a loop has several values.
@@ -421,13 +446,14 @@ void LineReader::assign(const ShellWord& variable) {
   value = leadsOutside({given}) ? placeOf({given}) : given;
 }
 
-std::string LineReader::outputOf(std::string_view program, const std::vector<ShellWord>& places) const {
+std::string LineReader::outputOf(const KnownCommand& command, const std::vector<ShellWord>& places) const {
   const auto& step = call.steps.back().text;
+  auto program = step.substr(0, step.find(' '));
   if (step == "pwd" || step == "git rev-parse --show-toplevel") return placeOf(places[0]);
   if (program == "mktemp") return std::string(worktree_);  // what the line makes is its own
   if (program == "dirname") return placeOf(places[0]) + "/..";
   if (program == "basename") return inWorktree;
-  if (!listsFiles(step)) return input_;
+  if (!command.does(looks)) return input_;
   for (const auto& place : places) {
     if (leadsOutside(place, PathUse::write)) return placeOf(place) + "/*";
   }

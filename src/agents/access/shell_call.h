@@ -6,17 +6,14 @@
 
 namespace pelora::agents {
 
-// Programs that build, test and check projects, and run what these bring. With a common one, people allow all that it
-// does there together, with another one only the same task.
-enum class BuildTool { none, common, other };
-
 // One program that a shell line runs.
 struct ShellStep {
   std::string text;      // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
   bool isKnown = false;  // what it does is all in ShellCall, or forbidden by a pattern for its text
   bool isReadOnly = false;
-  BuildTool tool = BuildTool::none;
-  std::string signature;  // what similar calls have in common: "gh pr view"
+  bool isBuild = false;    // or a test or check: it runs what the project brings
+  bool isOneTask = false;  // people who allow it don't allow all that the program does there
+  std::string signature;   // what similar calls have in common: "gh pr view"
 };
 
 // What it does to places outside the worktree, or to what all worktrees share.

@@ -94,7 +94,7 @@ std::string commonPart(const PermissionSignals& signals) {
   bool isHarmless =
       evaluate(defaultRuleset(), PermissionPosture::automatic, signals).verdict == PermissionVerdict::allow;
   auto isAlike = [&](const ShellStep& step) {
-    return isHarmless && step.tool != BuildTool::other && (step.isKnown || !signals.leavesSandbox);
+    return isHarmless && !step.isOneTask && (step.isKnown || !signals.leavesSandbox);
   };
   bool areAlike = std::ranges::all_of(shell.steps, isAlike);
   if (!areAlike && (shell.readsInput || signals.command.find('<') != std::string::npos)) return {};

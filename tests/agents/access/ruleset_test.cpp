@@ -182,6 +182,15 @@ TEST(Ruleset, ChangesGoWhereLinksLead) {
   for (auto [line, change] : commands) EXPECT_EQ(readShellCall(line, worktree.string()).changesOutside, change) << line;
 }
 
+TEST(Ruleset, AsksBeforeKeysAreReplaced) {
+  fakes::Folder folder;
+  auto touchesSecrets = [&](const char* line) { return readShellCall(line, folder.path().string()).touchesSecrets; };
+  EXPECT_FALSE(touchesSecrets("cp .env.example .env"));
+  ASSERT_TRUE(files::create(folder.path() / ".env", "KEY=1"));
+  EXPECT_TRUE(touchesSecrets("cp .env.example .env"));
+  EXPECT_FALSE(touchesSecrets("[ -f .env ] || cp .env.example .env"));
+}
+
 TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
   const std::pair<const char*, const char*> cases[] = {
       {"npm test", "Bash:npm:inside-worktree"},
@@ -256,6 +265,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"ls", "ls > a.txt", false},
       {"ls", "ls; . ./x.sh", false},
       {"git add a && git commit -m x", "git add b && git commit -m y", true},
+      {"git add a", "git add a && git reset --hard", false},
   };
   for (auto [allowed, next, isCovered] : cases) {
     EXPECT_EQ(signatureOf(allowed) == signatureOf(next), isCovered) << allowed << " => " << next;
