@@ -43,12 +43,14 @@ constexpr KnownCommand knownCommands[] = {
     {"command -v|-V", reads},
     {"kill %*|$*", changes},  // what the line has started
     {"exec|xargs", reads | runsCommand},
+    {"valgrind", reads | runsCommand, {.output = "--*-file"}},
     {"env|timeout|nice|nohup|stdbuf|setsid|mpirun|xvfb-run", anything | runsCommand},
 
     // Changing files
     {"rm|rmdir|unlink|shred", deletes},
-    {"mv|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|unix2dos|dos2unix", changes},
+    {"mv|mkdir|touch|truncate|tee|chmod|chown|tar|zip|gzip|gunzip|patch|yq|unix2dos|dos2unix", changes},
     {"cp|ln", readsAll | changesLast, {.output = "-t|--target-directory"}},
+    {"unzip", reads | changesHere, {.output = "-d"}},
     {"sed|*awk -i|--in-place*", changes | searches, {.text = "-e|--expression"}},
     {"sed|jq", reads | searches, {.text = "-e|--expression"}},
     {"*awk", reads | searches | runsCode, {.text = "-F|-v"}},
@@ -56,10 +58,20 @@ constexpr KnownCommand knownCommands[] = {
     {"uniq|xxd * *", reads | changesLast},
     {"uniq|xxd", reads},
 
-    // Films
+    // Documents, films and databases
     {"ffmpeg|ffprobe ... *://*", changes | asksServer, {.input = "-i|-vf|-af|-lavfi|-filter*"}},
     {"ffmpeg", changes, {.input = "-i|-vf|-af|-lavfi|-filter*"}},
-    {"ffprobe", reads},
+    {"pandoc|convert|magick|identify|mediainfo|exiftool ... http*://*", changes | asksServer},
+    {"pandoc", reads, {.output = "-o|--output|--extract-media|--log"}},
+    {"soffice|libreoffice --convert-to", reads | changesHere, {.text = "--convert-to", .output = "--outdir"}},
+    {"pdftotext", reads | changesLast},
+    {"mediainfo", reads, {.output = "--LogFile"}},
+    {"exiftool -*=*|-*<*|-TagsFromFile|-tagsFromFile|-*_original|-w*|-[o]", changes},
+    {"exiftool|ffprobe|identify|soxi", reads},
+    {"magick mogrify", changes},
+    {"convert|magick", reads | changesLast, {.output = "-write"}},
+    {"mogrify|sox", changes},
+    {"sqlite3", changes | runsCode},
 
     // git, but for what the rules forbid
     {"git branch -d|-D|-m|-M|-c|-C|-f|--delete|--move|--copy|--force", changesForAll},
@@ -102,7 +114,7 @@ constexpr KnownCommand knownCommands[] = {
     {"dotnet publish", changes},
     {"npx|bunx", builds | looks},
     {"go run", builds | runsScript},
-    {"npm|pnpm|yarn|go|make|cargo|rustc|pip|pip3*|pytest|jest|vitest|prettier|tsc|ruff|black|gofmt|*lint", builds},
+    {"npm|pnpm|yarn|go|make|cargo|rustc|pip|pip3*|pytest|jest|vitest|prettier|tsc|ruff|black|*fmt|*lint", builds},
     {"python|python[0-9]*", builds | runsScript | runsCode, {.text = "-c|-m", .input = "-W|-X"}},
     {"node|ts-node|vite-node|tsx|deno|bun",
      builds | runsScript | runsCode,
@@ -115,7 +127,7 @@ constexpr KnownCommand knownCommands[] = {
     {"cc|c++|*gcc*|*g++*|clang*|*fort|*fortran*|mpicc|mpicxx|fpm|fpc|cobc|zig|swift*|xcodebuild", buildsByTask},
     {"ar|nm|size|*-ar|*-nm|*-size|*objcopy|*objdump|*ranlib|*readelf|*strip|west|idf.py|pio|qemu-*", buildsByTask},
     {"dotnet|bundle|rake|rails|rspec|rubocop|composer|phpunit|phpstan|mix|elixir|dart|flutter", buildsByTask},
-    {"*tex|*texmk|texcount|biber|module|ml", buildsByTask},
+    {"*tex|*texmk|texcount|biber|module|ml|hugo|mkdocs", buildsByTask},
     {"nix develop|shell|build *:*", reachesOut},  // what others offer
     {"nix develop|shell -c|--command", anything | runsCommand, {.text = "-c|--command"}},
     {"nix develop|shell|build|flake|fmt", buildsByTask},
