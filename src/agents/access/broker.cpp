@@ -82,6 +82,27 @@ std::string withoutAgreed(std::string line, const std::vector<std::string>& agre
   return line;
 }
 
+// Whether "pkill -f" would end nothing but commands of the run: each has its mark, and lies in no session that this
+// process has begun for an agent.
+bool endsOnlyOwn(const std::string& command, std::string_view runID) {
+  static const re2::RE2 form(R"(pkill (?:-(?:\d+|[A-Z]{3,}) )?-f ([^-$`{][^$`{]*))");
+  std::string words;
+  if (!re2::RE2::FullMatch(command, form, &words)) return false;
+  const re2::RE2 pattern(words, re2::RE2::Quiet);
+  const auto mark = fmt::format("PELORA_RUN_ID={}", runID), parent = fmt::format("\nPPid:\t{}\n", ::getpid());
+  const std::string_view end("\0", 1);
+  std::error_code unreadable;
+  for (const auto& process : fs::directory_iterator("/proc", unreadable)) {
+    auto id = text::toNumber<pid_t>(process.path().filename().native());
+    auto line = text::replaceAll(files::read(process.path() / "cmdline").value_or(""), end, " ");
+    if (!id || !re2::RE2::PartialMatch(line, pattern)) continue;
+    auto variables = files::read(process.path() / "environ").value_or("");
+    auto session = files::read(fmt::format("/proc/{}/status", ::getsid(*id))).value_or("");
+    if (!text::isOneOf(mark, text::split(variables, end)) || session.find(parent) != session.npos) return false;
+  }
+  return pattern.ok() && !unreadable;
+}
+
 std::string inWords(const PermissionSignals& signals) {
   auto what = signals.isShell() ? signals.command : fmt::format("{} {}", signals.tool, signals.subject);
   return fmt::format("May the agent run `{}`?", text::cutCharacters(text::onOneLine(what), 200));
@@ -216,6 +237,7 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
   const auto rules = rulesFor(accountFor(asker));
   auto signals = deriveSignals(tool, input, asker.worktreeDir, asker.folder);
   signals.leavesSandbox = asker.leavesSandbox;
+  for (auto& step : signals.shell.steps) step.isKnown = step.isKnown || endsOnlyOwn(step.text, asker.genKey);
   auto ruling = evaluate(rules, asker.posture, signals);
   if (signals.losesLetters) ruling = {.verdict = PermissionVerdict::deny, .reason = howToKeepLetters};
   auto line = signals.isIncomplete ? signals.command : withoutAgreed(signals.command, asker.agreedCommands);

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "base/json_value.h"
+#include "base/stray_processes.h"
 #include "bridge/generations.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
@@ -194,6 +195,30 @@ TEST_F(BrokerTest, WhatWasAgreedOnNeedsNoQuestion) {
     EXPECT_EQ(broker.verdictOn(run, "Bash", command(line)).allowed(), isFree) << line;
   run.posture = PermissionPosture::ask;
   EXPECT_FALSE(broker.verdictOn(run, "Bash", command(agreed)).allowed());
+}
+
+TEST_F(BrokerTest, ARunMayEndWhatItsCommandsHaveStarted) {
+  // An agent whose command has gone to the background.
+  auto script = R"(setsid sleep "$TIME" & until grep -q sleep /proc/$!/comm; do :; done; echo; wait)";
+  auto time = std::to_string(1'000'000 + ::getpid());
+  Command agent{.program = "sh", .arguments = {"-c", script}, .environment = Environment::ofThisProcess()};
+  agent.environment->set("TIME", time);
+  agent.environment->set("PELORA_RUN_ID", "run-1");
+  ProcessMark mark;
+  mark.putOn(agent);
+  Event isStarted;
+  auto child = fakes::need(Child::start(agent, {byLine([&](std::string_view) { isStarted.set(); }), {}}));
+  ASSERT_TRUE(isStarted.await(patience));
+
+  Asker other = run;
+  other.genKey = "run-2";
+  auto verdictOn = [&](const Asker& asker, const std::string& pattern) {
+    return broker.verdictOn(asker, "Bash", command("pkill -f '" + pattern + "' || true")).verdict;
+  };
+  EXPECT_EQ(verdictOn(run, "sleep " + time), PermissionVerdict::allow);
+  EXPECT_EQ(verdictOn(other, "sleep " + time), PermissionVerdict::ask);
+  EXPECT_EQ(verdictOn(run, "setsid sleep"), PermissionVerdict::ask) << "it would end the agent";
+  mark.endAll();
 }
 
 // Its user may look at another workspace meanwhile.
