@@ -173,7 +173,7 @@ class Writer {
   bool first_ = true;
 };
 
-// Whether OmitEmpty leaves the value out: empty texts and lists, 0, false, null, unset times. A record never is.
+// Whether OmitEmpty leaves the value out: empty texts, names and lists, 0, false, null, unset times. A record never is.
 template <class T>
 bool isEmpty(const T& value) {
   if constexpr (std::is_same_v<T, Raw>) {
@@ -182,6 +182,8 @@ bool isEmpty(const T& value) {
     return value.is_null() || (value.is_structured() && value.empty());
   } else if constexpr (requires { value.empty(); }) {
     return value.empty();
+  } else if constexpr (std::is_enum_v<T>) {
+    return nameOf(value).empty();
   } else if constexpr (std::constructible_from<bool, const T&>) {
     return !value;
   } else {

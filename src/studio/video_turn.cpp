@@ -106,7 +106,7 @@ Result<> askAgent(const VideoAgentTurn& turn, agents::TurnWatch& watch, const st
   agents::RunRecord run{.id = id,  // under which the user sees what it asks
                         .workspace = turn.workspace,
                         .cli = turn.cli,
-                        .location = "checkout",
+                        .location = agents::ThreadPlace::checkout,
                         .conversationID = turn.conversationID,
                         .runtimeSessionID = at.sessionID,
                         .runtimeSegmentID = at.segmentID,

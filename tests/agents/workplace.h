@@ -15,10 +15,10 @@ struct Workplace : Checkout {
             .branch = "work-" + id,
             .account = bridge.account()};
   }
-  RunRecord turn(const std::string& id, const std::string& location) const {
+  RunRecord turn(const std::string& id, std::string_view place) const {
     auto run = order(id);
     run.branch = "thread";
-    run.location = location;
+    run.location = withName<ThreadPlace>(place).value();
     run.conversationID = 42;
     return run;
   }

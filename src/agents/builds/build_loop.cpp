@@ -70,8 +70,8 @@ class Loop {
   }
 
   void runGates() {
-    built_ = runGate(run_.buildCmd, report_.buildResult);
-    tested_ = runGate(run_.testCmd, report_.testResult);
+    built_ = runGate(run_.build.buildCmd, report_.buildResult);
+    tested_ = runGate(run_.build.testCmd, report_.testResult);
     report_.buildPassed = built_.passed;
     report_.testsPassed = tested_.passed;
   }
@@ -208,9 +208,9 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
       isUntested(run) ? "- Nobody else builds or tests your changes, so do that yourself before you stop."
                       : "- Run the test command at most once to sanity-check, then stop. A separate gate runs the full "
                         "build and tests after this turn.",
-      text::trim(run.spec));
+      text::trim(run.build.spec));
   auto out = std::back_inserter(task);
-  for (const auto& criterion : run.criteria) fmt::format_to(out, "- {}\n", criterion.text);
+  for (const auto& criterion : run.build.criteria) fmt::format_to(out, "- {}\n", criterion.text);
   if (report.iterations <= 1) return task;
   fmt::format_to(out, "\nThis is iteration {}. Previous attempt did not fully pass.\n", report.iterations);
   std::string unmet;

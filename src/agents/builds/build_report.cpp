@@ -46,7 +46,7 @@ std::string BuildReport::unfinished() const {
   return open;
 }
 
-bool isUntested(const RunRecord& run) { return text::isBlank(run.buildCmd) && text::isBlank(run.testCmd); }
+bool isUntested(const RunRecord& run) { return text::isBlank(run.build.buildCmd) && text::isBlank(run.build.testCmd); }
 
 std::string reportFrame(const BuildReport& report) {
   auto orNull = [](const auto& list) { return list.empty() ? nullptr : &list; };
@@ -60,7 +60,7 @@ std::string reportFrame(const BuildReport& report) {
 }
 
 bool hasResult(const RunRecord& run) {
-  auto report = json::decode<BuildReport>(run.report.text);
+  auto report = json::decode<BuildReport>(run.build.report.text);
   return report &&
          (run.state == RunState::done || (run.state == RunState::stopped && report->stopReason == "time_limit"));
 }

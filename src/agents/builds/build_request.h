@@ -37,10 +37,8 @@ struct BuildRequest {
   std::string needsInputCallbackURL, needsInputToken, terminalResultCallbackURL, terminalResultToken;
   std::string transport;
 
-  // The phase of the service's work that this build is, where it is one.
-  std::uint64_t localLoopTenantID = 0, localLoopRunID = 0;
-  std::string localLoopPhase;
-  bool unattended = false;  // nobody will answer its agent, as of an Asker
+  WorkPhase phase = {};     // that the build carries out, where it is one; not in the message
+  bool unattended = false;  // nobody will answer its agent, as of an Asker; nor is this
 
   void members(auto&& json) {
     access.members(json);

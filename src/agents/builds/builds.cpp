@@ -63,7 +63,7 @@ Result<> check(const BuildRequest& request) {
 // Whether the same attempt may be made again: it was cut off, as by a restart, or failed for a reason that may pass.
 bool mayGoOn(const RunRecord& run) {
   if (run.state != RunState::stopped) return run.state == RunState::error && mayPass(withKindOfWords(Error(run.error)));
-  auto report = json::decode<BuildReport>(run.report.text);
+  auto report = json::decode<BuildReport>(run.build.report.text);
   return !report || report->stopReason.empty();
 }
 
@@ -107,7 +107,7 @@ BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runti
   request.caps.maxIterations = request.caps.maxIterations > 0 ? request.caps.maxIterations : 10;
   request.caps.maxWallClockSecs =
       request.caps.maxWallClockSecs > 0 ? std::min(request.caps.maxWallClockSecs, longestBuild) : usualBuild;
-  request.planner = {run.planner, run.plannerModel, run.plannerReasoningEffort};
+  request.planner = run.build.planner;
   request.plannerRequested.clear();
   return request;
 }
@@ -145,7 +145,7 @@ Result<std::shared_ptr<AgentRun>> Builds::start(const Context& life, BuildReques
   bridge_.logf(
       "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
       "repo={}",
-      run->id, request.access.cli, text::quote(run->record().transport),
+      run->id, request.access.cli, text::quote(nameOf(run->record().transport)),
       text::quote(request.plannerAccess.openRouterModel), !text::isBlank(request.plannerAccess.openRouterSealedKey),
       request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
   auto opening = openingOf(request.spec, true);
@@ -188,17 +188,15 @@ Result<std::shared_ptr<AgentRun>> Builds::makeRun(const Context& context, BuildR
                          .conversationID = request.conversationID}));
   access = run->inputs()->access;
   run->update([&](RunRecord& record) {
-    record.localLoopTenantID = request.localLoopTenantID;
-    record.localLoopRunID = request.localLoopRunID;
-    record.localLoopPhase = request.localLoopPhase;
     record.task = text::firstLine(request.spec);
-    record.mode = "autonomous";
+    record.mode = RunMode::build;
     if (!factsOf(record.cli).isEngine) record.model.clear();
-    record.spec = request.spec;
-    record.criteria = request.criteria;
-    record.buildCmd = request.buildCmd;
-    record.testCmd = request.testCmd;
-    record.plannerBackendCredentialNeeded = request.planner.planner == "opencode";
+    record.build = {.phase = request.phase,
+                    .spec = request.spec,
+                    .criteria = request.criteria,
+                    .plannerCredentialNeeded = request.planner.planner == "opencode",
+                    .buildCmd = request.buildCmd,
+                    .testCmd = request.testCmd};
     record.account = request.asker.account;
   });
   return run;
@@ -247,7 +245,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
                           const RunRecord& finished, auto& saved) mutable {
     try {
       // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
-      bool hasBegun = !finished.report.text.empty();
+      bool hasBegun = !finished.build.report.text.empty();
       if (saved && hasBegun) postTerminalResult(bridge_, runs_.registry().get(finished.id), callback);
       if (!hasBegun) restoreResult(before);
     } catch (...) {
@@ -268,9 +266,9 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
 // A resume that never began leaves the result of the build before.
 void Builds::restoreResult(const RunRecord& before) {
   auto run = runs_.registry().get(before.id);
-  if (!run || before.report.text.empty()) return;
+  if (!run || before.build.report.text.empty()) return;
   run->update([&](RunRecord& record) {
-    record.report = before.report;
+    record.build.report = before.build.report;
     record.diffStat = before.diffStat;
     record.files = before.files;
   });
@@ -287,24 +285,24 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& life, ResumeRequ
   runs_.collectLeftWork(asking, *run);
   auto held = TRY(run->lifecycle.take(asking));
   const auto attempt = request.continuationAttemptID;
-  const bool isKnown = attempt != 0 && run->record().continuationAttemptID == attempt;
+  const bool isKnown = attempt != 0 && run->record().build.continuationAttemptID == attempt;
   if (isKnown && !mayGoOn(run->record())) return joined(run, hooks);
   TRY(checkResume(asking, run->record(), request));
   auto credentials = TRY(renewCredentials(asking, *run));
 
   const auto before = run->record();
   auto settings = settingsFor(before, std::move(request.runtime));
-  settings.planner.planner = runtime::effectivePlanner(models_, before.planner);
+  settings.planner.planner = runtime::effectivePlanner(models_, before.build.planner.planner);
   settings.asker = std::move(asker);
-  auto spec = before.spec;
+  auto spec = before.build.spec;
   if (!isKnown && !text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
   run->update([&](RunRecord& record) {
-    record.spec = spec;
-    if (!settings.criteria.empty()) record.criteria = settings.criteria;
-    record.continuationAttemptID = attempt;
+    record.build.spec = spec;
+    if (!settings.criteria.empty()) record.build.criteria = settings.criteria;
+    record.build.continuationAttemptID = attempt;
     // They belong to the build before. Were the bridge killed, the next one would take them for the result of this one.
     record.finishedAt = {};
-    record.report = {};
+    record.build.report = {};
     record.diffStat.clear();
     record.files.clear();
   });
@@ -347,7 +345,7 @@ Result<> Builds::checkResume(const Context& context, const RunRecord& run, const
   if (request.automationReview && run.state != RunState::done) {
     return fail(conflict, "The previous build must finish before review starts");
   }
-  bool hasBegun = request.continuationAttemptID == run.continuationAttemptID;  // and changed the workspace itself
+  bool hasBegun = request.continuationAttemptID == run.build.continuationAttemptID;  // and changed the workspace itself
   if (request.continuationAttemptID != 0 && !hasBegun) {
     auto workspace = inspectAutomationWorkspace(*bridge_.config(), context, run);
     if (!workspace || workspace->fingerprint != request.expectedWorkspaceFingerprint) {
@@ -376,7 +374,7 @@ Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun
   const auto access = accessOf(run), planner = run.inputs()->plannerAccess;
   if (!record.isInContainer()) TRY(checkProgram(launcher_, context, access));
   bool hasGone = (record.backendCredentialNeeded && text::isBlank(access.openRouterSealedKey)) ||
-                 (record.plannerBackendCredentialNeeded && text::isBlank(planner.openRouterSealedKey)) ||
+                 (record.build.plannerCredentialNeeded && text::isBlank(planner.openRouterSealedKey)) ||
                  (record.subscriptionNeeded && text::isBlank(access.subscriptionSealedCredential));
   if (hasGone) return fail("the personal subscription authorization is no longer available; start a new build");
   auto engine = TRY(chosenModel(bridge_, access));

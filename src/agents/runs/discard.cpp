@@ -152,7 +152,7 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const RunRecord
 bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   std::error_code unreadable;
-  bool isDelivered = run.localLoopRunID != 0 && run.state == RunState::done;  // the service has the result
+  bool isDelivered = run.build.phase.runID != 0 && run.state == RunState::done;  // the service has the result
   Result<> gone;
   if (!isDelivered && isWorktree(context, run, worktree)) {
     if (!isCommitted(*bridge.config(), context, run)) return false;
@@ -207,7 +207,7 @@ void forgetOldRuns(const Context& context, RunRegistry& runs) {
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
   auto run = findRequestedRun(request, reply, runs, accountOf(*bridge.config()));
   if (!run) return;
-  if (!text::isBlank(run->record().location)) {
+  if (run->record().location != ThreadPlace::none) {
     return http::writeError(reply, 409,
                             "this turn belongs to a thread, and the thread's workspace is shared by every turn; "
                             "discard the thread instead");
@@ -226,7 +226,7 @@ void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
   auto held = TRY(run.lifecycle.take(context));
   auto record = run.record();
-  if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
+  if (record.location != ThreadPlace::none) return fail("the run's workspace belongs to its conversation");
   if (record.running()) return fail(stillRunning, "stop the run before discarding it");
   if (runs.isFolderBusy(record)) return fail(stillRunning, "another run is still at work on the branch");
   auto last = runs.lastIn(record.worktreeDir);

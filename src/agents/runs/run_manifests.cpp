@@ -23,7 +23,7 @@ struct Manifest {
     json("startCommit", run.startCommit, json::OmitEmpty);
     json("branchStart", run.branchStart, json::OmitEmpty);
     json("checkout", run.checkout, json::OmitEmpty);
-    json("localLoopPaused", run.localLoopPaused, json::OmitEmpty);
+    json("localLoopPaused", run.build.isPaused, json::OmitEmpty);
     json("isLeft", run.isLeft, json::OmitEmpty);
     json("answer", run.answer, json::OmitEmpty);
   }
@@ -60,8 +60,8 @@ Result<> takeOverManifest(const fs::path& worktree) {
   if (earlier.empty()) return {};
   auto run = TRY(json::decode<RunRecord>(TRY(files::read(earlier, largestManifest))));
   if (run.id.empty()) return {};  // a file of the project's that git ignores
-  run.buildCmd.clear();
-  run.testCmd.clear();
+  run.build.buildCmd.clear();
+  run.build.testCmd.clear();
   TRY(files::replace(manifestAt(worktree), json::encode(Manifest{run}, "  "), 0644, files::Links::replace));
   return files::remove(earlier);
 }
@@ -114,7 +114,7 @@ std::uint64_t runIDNumber(std::string_view id) {
 }
 
 bool isOld(const RunRecord& run, Duration age) {
-  bool isWaiting = run.localLoopPaused && run.state == RunState::stopped;
+  bool isWaiting = run.build.isPaused && run.state == RunState::stopped;
   return !isWaiting && run.finishedAt && Time::now() - run.finishedAt > age;
 }
 

@@ -50,7 +50,7 @@ void RunRegistry::put(std::shared_ptr<AgentRun> run) {
 
 bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
   const auto added = run->record();
-  const auto checkout = added.location == "checkout" ? checkoutWith(added.workspace) : "";
+  const auto checkout = added.location == ThreadPlace::checkout ? checkoutWith(added.workspace) : "";
   run->update([&](RunRecord& record) { record.checkout = checkout; });
   std::lock_guard lock(mutex_);
   for (const auto& [id, other] : runs_) {

@@ -1,7 +1,5 @@
 #include "agents/runs/run_request.h"
 
-#include <array>
-
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/adapters/coding_agent.h"
@@ -18,6 +16,10 @@ namespace {
 
 void trim(std::string& text) { text = text::trim(text); }
 
+std::optional<Transport> transportOf(const RunRequest& request) {
+  return withName<Transport>(text::lower(text::trim(request.transport)));
+}
+
 // Clients expect the first of several errors in this order.
 Result<> check(const RunRequest& request) {
   constexpr std::size_t mostImages = 10;
@@ -25,19 +27,19 @@ Result<> check(const RunRequest& request) {
   if (request.task.empty()) return fail("task is required");
   if (request.workspace.empty()) return fail("workspace is required");
   TRY(checkAgent(cli));
-  if (!text::isOneOf(request.location, std::array{"", "checkout", "worktree"})) {
+  if (!withName<ThreadPlace>(request.location)) {
     return fail("unsupported location: {} (expected checkout or worktree)", request.location);
   }
-  auto transport = text::lower(text::trim(request.transport));
+  const auto transport = transportOf(request);
   if (!request.images.empty()) {
     if (cli != "codex" && cli != "claude") {
       return fail("direct image input is supported for Codex and Claude Code runs only");
     }
-    if (transport == sandboxTransport) return fail("direct image input is not available in the local sandbox");
+    if (transport == Transport::container) return fail("direct image input is not available in the local sandbox");
     if (request.images.size() > mostImages) return fail("too many images: maximum {}", mostImages);
   }
   TRY(validateWorkspace(request.workspace));
-  if (!transport.empty() && transport != sandboxTransport) return fail("unsupported transport: {}", request.transport);
+  if (!transport) return fail("unsupported transport: {}", request.transport);
   return {};
 }
 
@@ -49,10 +51,11 @@ bool isOfProject(const RunRecord& earlier, const std::string& workspace) {
 // The branch of the thread's last turn; empty for a new thread, or none.
 std::string threadBranch(const RunRegistry& runs, const RunRequest& request, const Account& account) {
   RunRecord turn{.workspace = request.workspace,
-                 .location = request.location,
+                 .location = *withName<ThreadPlace>(request.location),
+                 .transport = *transportOf(request),
                  .conversationID = request.conversationID,
                  .account = account};
-  if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
+  if (!isThreadTurn(turn)) return {};
   for (auto earlier : runs.list()) {
     if (isOfProject(earlier, request.workspace)) earlier.workspace = request.workspace;
     if (isSameThread(earlier, turn)) return earlier.branch;
@@ -177,15 +180,16 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
     trim(*name);
   }
   TRY(check(request));
-  auto transport = text::lower(text::trim(request.transport));
-  TRY(transport.empty() ? checkProgram(launcher, context, access) : checkContainers(*bridge.config(), runs, access));
+  const auto transport = *transportOf(request);
+  TRY(transport == Transport::none ? checkProgram(launcher, context, access)
+                                   : checkContainers(*bridge.config(), runs, access));
   auto number = runs.nextNumber();
   auto branch = TRY(branchFor(runs, request, account, number));
 
   auto engine = TRY(chosenModel(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
                              .service = std::move(engine.service)};
-  if (request.isAsk() && (!factsOf(access.cli).canOnlyRead || !transport.empty())) {
+  if (request.isAsk() && (!factsOf(access.cli).canOnlyRead || transport == Transport::container)) {
     return fail(
         "this backend cannot run read-only; choose a different padlock setting, or use Claude or Codex on the host");
   }
@@ -196,9 +200,9 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .baseBranch = std::move(request.baseBranch),
                    .branch = std::move(branch),
                    .startedAt = Time::now(),
-                   .mode = request.isAsk() ? "ask" : "",
-                   .location = std::move(request.location),
-                   .transport = std::move(transport),
+                   .mode = request.isAsk() ? RunMode::ask : RunMode::unset,
+                   .location = *withName<ThreadPlace>(request.location),
+                   .transport = transport,
                    .conversationID = request.conversationID,
                    .runtimeSessionID = std::move(request.runtimeSessionID),
                    .runtimeSegmentID = std::move(request.runtimeSegmentID),

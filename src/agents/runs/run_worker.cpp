@@ -62,7 +62,7 @@ struct RunWorker {
     const auto run = run_->record();
     if (isAsk()) report(fmt::format("Asking {} in read-only mode", run.cli));
     if (isAsk() && !isThreadTurn(run)) return findBaseBranch(bridge_, context_, *run_, reportStep);
-    if (!isAsk()) run_->update([](RunRecord& run) { run.mode = "simple"; });
+    if (!isAsk()) run_->update([](RunRecord& run) { run.mode = RunMode::simple; });
     lacks_ = TRY(prepareRun(bridge_, context_, *run_, reportStep));
     return {};
   }

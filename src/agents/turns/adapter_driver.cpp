@@ -5,6 +5,7 @@
 #include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/adapters/coding_agent.h"
 #include "agents/turns/run_events.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "runtime/turn_outcome.h"
@@ -197,7 +198,7 @@ Result<> AdapterDriver::begin(const Context& context, const TurnTask& task, runt
                          providers_.resolve(context, providerInstanceOf(run.cli)));
   auto request = requestFor(task, provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
-  bool remembers = !run.location.empty() && run.conversationID != 0;
+  const bool remembers = isThreadTurn(run);
   if (remembers) request.resumeCursor = store_.nativeSessionRef(context, sessionOf(run)).value_or("");
   auto tellEarlier = [&](runtime::ExecutionRequest& fresh) {
     fresh.earlierConversation = task.inputs->earlier.size();

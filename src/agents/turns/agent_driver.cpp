@@ -8,7 +8,7 @@ Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& fol
           .posture = run.posture,
           .worktreeDir = run.folder(),
           .folder = folder.string(),
-          .agreedCommands = {run.buildCmd, run.testCmd},
+          .agreedCommands = {run.build.buildCmd, run.build.testCmd},
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,

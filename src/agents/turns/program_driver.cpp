@@ -2,6 +2,7 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/turns/run_events.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {
@@ -16,8 +17,8 @@ constexpr ErrorKind forgottenSession{"forgotten session"};
 // under a sign-in that was lent for the run can't go on later.
 std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
-  bool isRemote = run.remoteSessionID != 0, isThreads = !run.location.empty() && run.conversationID != 0;
-  if (!factsOf(run.cli).capabilities.resume || (!isRemote && !isThreads)) return {};
+  bool isRemote = run.remoteSessionID != 0;
+  if (!factsOf(run.cli).capabilities.resume || (!isRemote && !isThreadTurn(run))) return {};
   if (!task.credentials->subscription.variables.empty()) return {};
   auto conversation = isRemote                       ? fmt::format("remote-{}", run.remoteSessionID)
                       : run.runtimeSegmentID.empty() ? std::to_string(run.conversationID)

@@ -134,7 +134,7 @@ Result<fs::path> ProjectRuns::remoteProjectWorkspace(const Context& context, con
 // Others find the run from here on, and it counts.
 Result<PreparedWork> ProjectRuns::prepared(const CommandReference& command, RunPointer run, std::string summary) {
   run->update([&](agents::RunRecord& record) {
-    record.mode = "edit";
+    record.mode = agents::RunMode::edit;
     record.remoteSessionID = command.sessionID;
     record.account = command.account;
   });

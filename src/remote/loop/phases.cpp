@@ -19,11 +19,12 @@ namespace {
 constexpr std::int64_t usualIterations = 5, usualSeconds = 1800;
 
 bool isOf(const agents::RunRecord& record, const Account& account, std::uint64_t tenant, std::uint64_t run) {
-  return record.account == account && record.localLoopTenantID == tenant && record.localLoopRunID == run;
+  const auto& phase = record.build.phase;
+  return record.account == account && phase.tenantID == tenant && phase.runID == run;
 }
 
 bool isOf(const agents::RunRecord& record, const CodeAgentLocalLoopRun& phase) {
-  return isOf(record, phase.account, phase.tenantID, phase.runID) && record.localLoopPhase == phase.kind;
+  return isOf(record, phase.account, phase.tenantID, phase.runID) && record.build.phase.kind == phase.kind;
 }
 
 // The newest one that fits.
@@ -48,22 +49,22 @@ std::vector<agents::InterviewTurn> answersOf(const CodeAgentLocalLoopRun& phase)
 // What was to be done, without the diff that a review round was shown: its own pushed work is part of the next one.
 bool isSameWork(const agents::RunRecord& done, const agents::BuildRequest& wanted) {
   auto isSame = [](const auto& a, const auto& b) { return a.text == b.text; };
-  bool isReview = done.localLoopPhase == "review";
-  return std::ranges::equal(done.criteria, wanted.criteria, isSame) &&
-         (isReview ? done.task == text::firstLine(wanted.spec) : done.spec == text::trim(wanted.spec));
+  bool isReview = done.build.phase.kind == "review";
+  return std::ranges::equal(done.build.criteria, wanted.criteria, isSame) &&
+         (isReview ? done.task == text::firstLine(wanted.spec) : done.build.spec == text::trim(wanted.spec));
 }
 
 // With what there is to push, unless the run was cut off.
 Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
   if (run.state == agents::RunState::error) return fail(agents::withKindOfWords(Error(run.error)));
   LocalLoopBuildOutcome outcome{.localRun = run.id};
-  outcome.report = json::decode<agents::BuildReport>(run.report.text).value_or(agents::BuildReport());
+  outcome.report = json::decode<agents::BuildReport>(run.build.report.text).value_or(agents::BuildReport());
   auto& stopReason = outcome.report.stopReason;
   if (context.ended() || (run.state == agents::RunState::stopped && text::isBlank(stopReason)))
     stopReason = "cancelled";
   if (stopReason == "cancelled") return outcome;
   outcome.headSHA = TRY(resultOf(context, run));
-  outcome.summary = localLoopSummary(run.spec, outcome.report);
+  outcome.summary = localLoopSummary(run.build.spec, outcome.report);
   return outcome;
 }
 
@@ -145,9 +146,7 @@ agents::BuildRequest Phases::baseRequest(const CodeAgentLocalLoopRun& phase, std
           .checkSkillIDs = gate.checkSkillIDs,
           .gateSkillSnapshots = gate.skillSnapshots,
           .posture = "auto",
-          .localLoopTenantID = phase.tenantID,
-          .localLoopRunID = phase.runID,
-          .localLoopPhase = phase.kind,
+          .phase = {phase.tenantID, phase.runID, phase.kind},
           .unattended = true};
 }
 
@@ -156,10 +155,8 @@ Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAg
   TRY(localLoopValidBranch(phase.workBranch));
   auto branch = text::trimmed(phase.baseBranch);
   auto clone = TRY(prepare(context, phase, branch));
-  const agents::RunRecord work{.localLoopTenantID = phase.tenantID,
-                               .localLoopRunID = phase.runID,
-                               .workspace = clone,
-                               .baseBranch = branch};
+  const agents::RunRecord work{
+      .workspace = clone, .baseBranch = branch, .build = {.phase = {phase.tenantID, phase.runID, phase.kind}}};
   if (!phase.continuation) TRY(checkWorkBranchIsFree(context, work, phase.workBranch));
   auto request = baseRequest(phase, branch);
   request.spec = text::trimmed(text::isBlank(phase.spec) ? phase.goal : phase.spec);
@@ -237,7 +234,7 @@ Result<agents::RunRecord> Phases::finishedRun(const Context& context, const Code
     const auto& error = begun.error();
     return fail(error.is(agents::cloneFailed) ? agents::withKindOfWords(error) : Error(error.text()));
   }
-  (*begun)->update([](agents::RunRecord& record) { record.localLoopPaused &= !record.running(); });
+  (*begun)->update([](agents::RunRecord& record) { record.build.isPaused &= !record.running(); });
   while (auto number = watch->iterations.pop(Context())) {
     progress(*number, fmt::format("Iteration {} of {}", *number, most));
   }
@@ -249,7 +246,7 @@ Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context,
   const auto& continuation = *phase.continuation;
   auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
     return isOf(record, phase) &&
-           (record.state == agents::RunState::stopped || record.continuationAttemptID == continuation.attemptID);
+           (record.state == agents::RunState::stopped || record.build.continuationAttemptID == continuation.attemptID);
   });
   if (!stopped) {
     return fail("The stopped phase workspace could not be found. Review its saved state before continuing.");
@@ -289,7 +286,7 @@ void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
   if (record.state != agents::RunState::stopped && !isUndelivered) return;
   local->update([](agents::RunRecord& record) {
     record.state = agents::RunState::stopped;
-    record.localLoopPaused = true;
+    record.build.isPaused = true;
   });
   orLog("[local-loop] paused run", agents::persistRunManifest(*bridge_.config(), local->record()));
 }

@@ -25,7 +25,7 @@ bool isSafeName(std::string_view branch) {
 }
 
 std::string notesOf(const agents::RunRecord& run) {
-  return fmt::format("refs/pelora-agent/phases/{}-{}", run.localLoopTenantID, run.localLoopRunID);
+  return fmt::format("refs/pelora-agent/phases/{}-{}", run.build.phase.tenantID, run.build.phase.runID);
 }
 
 // What this piece of work has brought to its branch, or was about to: all builds, and reviews of these alone.
@@ -34,7 +34,7 @@ std::string pushedNote(const agents::RunRecord& run, const std::string& commit) 
 }
 
 std::string deliveredNote(const agents::RunRecord& run) {
-  return fmt::format("{}/told/{}", notesOf(run), run.localLoopPhase);
+  return fmt::format("{}/told/{}", notesOf(run), run.build.phase.kind);
 }
 
 // The commit that stands there at origin; empty if there is none.
@@ -87,7 +87,7 @@ Result<std::string> resultOf(const Context& context, const agents::RunRecord& ru
   auto base = run.startCommit.empty() ? agents::baseOf(context, repository, run) : run.startCommit;
   auto branch = "refs/heads/" + run.branch;
   auto count = TRY(agents::gitAnswer(context, repository, {"rev-list", "--count", base + ".." + branch}));
-  bool isReviewed = run.localLoopPhase == "review" && run.state == agents::RunState::done;
+  bool isReviewed = run.build.phase.kind == "review" && run.state == agents::RunState::done;
   return count == "0" && !isReviewed ? "" : agents::commitOf(context, repository, branch);
 }
 
@@ -97,7 +97,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   const auto pushing = context.within(longestPush);
   const fs::path repository = run.workspace;
   const auto branch = text::trimmed(workBranch), target = "refs/heads/" + branch;
-  const bool isBuild = run.localLoopPhase == "build";
+  const bool isBuild = run.build.phase.kind == "build";
   TRY(localLoopValidBranch(branch));
   TRY(checkSubmodules(pushing, run));
   if (isBuild || isReplaceable(pushing, run, run.startCommit))

@@ -31,10 +31,10 @@ class PlayedBuild : public AutoBuildDeps {
 class BuildLoopTest : public testing::Test {
  protected:
   BuildLoopTest() {
-    wanted.spec = "Make it work";
-    wanted.criteria = {{"c1", "it works"}};
-    wanted.buildCmd = "make";
-    wanted.testCmd = "make test";
+    wanted.build.spec = "Make it work";
+    wanted.build.criteria = {{"c1", "it works"}};
+    wanted.build.buildCmd = "make";
+    wanted.build.testCmd = "make test";
     succeed();
   }
 
@@ -213,7 +213,7 @@ TEST_F(BuildLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
 
 TEST_F(BuildLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
   caps.maxIterations = 1;
-  wanted.criteria = {{"", "one"}, {"", "two"}};
+  wanted.build.criteria = {{"", "one"}, {"", "two"}};
   EXPECT_CALL(build, review).Times(0);
   ON_CALL(build, judge).WillByDefault(Return(Judgement{.results = {{"", "one", "unmet", ""}, {"", "two", "met", ""}}}));
   run();
@@ -242,7 +242,7 @@ TEST_F(BuildLoopTest, TheAgentHearsWhatCouldNotBeInstalled) {
 }
 
 TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
-  wanted.buildCmd = wanted.testCmd = "";
+  wanted.build.buildCmd = wanted.build.testCmd = "";
   EXPECT_CALL(build, judge("diff", std::string_view(nothingTested)));
   EXPECT_CALL(build, checks("diff", std::string_view(nothingTested)));
   run();

@@ -82,7 +82,7 @@ class BuildsTest : public testing::Test, public Workplace {
   }
   // What its user reads.
   std::string toldOf(const RunRecord& run) { return bridge->generations().get(run.account, run.id)->contentString(); }
-  json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.report.text); }
+  json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.build.report.text); }
 
   const Context context;
   fakes::Cloud cloud;
@@ -125,7 +125,7 @@ TEST_F(BuildsTest, GoOnUntilTestsJudgeAndReviewAreContent) {
   auto run = build(request());
   EXPECT_EQ(run.state, RunState::done) << run.error;
   EXPECT_EQ(run.task, "Finish it");
-  EXPECT_EQ(run.mode, "autonomous");
+  EXPECT_EQ(run.mode, RunMode::build);
   EXPECT_THAT(run.files, ElementsAre("code"));
   EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
   EXPECT_EQ(git({"branch", "--show-current"}), "main");
@@ -133,7 +133,7 @@ TEST_F(BuildsTest, GoOnUntilTestsJudgeAndReviewAreContent) {
   EXPECT_EQ(report["iterations"], 2);
   EXPECT_EQ(report["criteria"][0]["status"], "met");
   EXPECT_EQ(report["gateVerdict"], "pass");
-  EXPECT_EQ(json::Value::parse(run.lifecycleEvidence.text).size(), 3u);  // two judges and a reviewer
+  EXPECT_EQ(json::Value::parse(run.build.lifecycleEvidence.text).size(), 3u);  // two judges and a reviewer
   EXPECT_THAT(agent.tasks.at(1), HasSubstr("TEST STATUS: FAILED"));
   EXPECT_THAT(roles.questions.back().input, AllOf(HasSubstr("+done"), HasSubstr("1 file changed")));
 }
@@ -202,7 +202,7 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   auto done = resume(next);
   EXPECT_EQ(done.state, RunState::done) << done.error;
   EXPECT_EQ(done.branch, stopped.branch);
-  EXPECT_EQ(done.spec, "Finish it\nsoon\n\nGo on");
+  EXPECT_EQ(done.build.spec, "Finish it\nsoon\n\nGo on");
   EXPECT_THAT(agent.tasks.back(), HasSubstr("- It is done well\n"));
   EXPECT_THAT(done.files, ElementsAre("code", "half"));
   auto turns = agent.tasks.size();
@@ -223,8 +223,8 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   agent.work = [](auto&, const TurnTask&) { return Result<>(); };
   next.continuationAttemptID = 7;
   next.expectedWorkspaceFingerprint = inspect(done);
-  auto other = std::async([&] { return resume(next).report.text; });
-  EXPECT_NE(resume(next).report.text, "");
+  auto other = std::async([&] { return resume(next).build.report.text; });
+  EXPECT_NE(resume(next).build.report.text, "");
   EXPECT_NE(other.get(), "");
   EXPECT_EQ(agent.tasks.size(), turns + 1);
 
@@ -239,7 +239,7 @@ TEST_F(BuildsTest, KeepTheirResultWhenTheyCannotGoOn) {
   git({"branch", "-D", run.branch});
   EXPECT_EQ(resume({.runID = run.id}).state, RunState::error);
   auto after = runs.registry().get(run.id)->record();
-  EXPECT_EQ(after.report.text, run.report.text);
+  EXPECT_EQ(after.build.report.text, run.build.report.text);
   EXPECT_EQ(after.files, run.files);
 }
 

@@ -548,9 +548,9 @@ TEST_F(RunChanges, AreWithheldWhereARunIsInNoStateForThem) {
   EXPECT_EQ(promote("run-2"), R"({"error":"run not found"})");
   run->update([](RunRecord& run) { run.state = RunState::done, run.branch = "Main "; });
   EXPECT_EQ(promote("run-1"), R"({"error":"refusing to push a protected branch"})");
-  run->update([](RunRecord& run) { run.mode = "ask"; });
+  run->update([](RunRecord& run) { run.mode = RunMode::ask; });
   EXPECT_EQ(promote("run-1"), R"({"error":"run has no branch to promote"})");
-  run->update([](RunRecord& run) { run.mode.clear(); });
+  run->update([](RunRecord& run) { run.mode = RunMode::unset; });
   run->update([](RunRecord& run) { run.worktreeDir.clear(); });
   EXPECT_EQ(promote("run-1"), R"({"error":"run has no branch to promote"})");
 }

@@ -75,6 +75,54 @@ TEST_F(RunManifests, BringRunsBack) {
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
 }
 
+// Other releases read them, and clients the same members up to "service".
+TEST_F(RunManifests, KeepTheirForm) {
+  const std::pair<std::string, std::string> stored[] = {
+      {"run-1",
+       R"({"localLoopTenantID":1,"localLoopRunID":2,"localLoopPhase":"review","continuationAttemptID":3,"id":"run-1",)"
+       R"("workspace":"/app","task":"Add","cli":"codex","baseBranch":"main","branch":"work","state":"stopped",)"
+       R"("error":"e","diffStat":"d","files":["code"],"startedAt":"2026-01-02T03:04:05Z",)"
+       R"("finishedAt":"2026-01-02T03:04:06Z","mode":"autonomous","worktreeDir":"HERE/run-1",)"
+       R"("transport":"local-sandbox","conversationId":4,"runtimeSessionId":"s","runtimeSegmentId":"g","spec":"Add",)"
+       R"("criteria":[{"ID":"c1","Text":"Works"}],"planner":"claude","plannerModel":"p",)"
+       R"("plannerReasoningEffort":"low","buildCmd":"make","testCmd":"make test","report":{"criteria":null},)"
+       R"("lifecycleEvidence":[{"role":"judge"}],"posture":"auto","model":"m","cliModel":"n",)"
+       R"("subscriptionNeeded":true,"backendCredentialNeeded":true,"plannerBackendCredentialNeeded":true,)"
+       R"("remoteSessionId":5,"service":"https://service","tenantID":6,)"
+       R"("userID":7,"startCommit":"a","branchStart":"b","checkout":"c","localLoopPaused":true,"isLeft":true,)"
+       R"("answer":"Done"})"},
+      {"run-2",
+       R"({"id":"run-2","workspace":"HERE","task":"Add","cli":"claude","baseBranch":"","branch":"","state":"done",)"
+       R"("startedAt":"0001-01-01T00:00:00Z","finishedAt":"2026-01-02T03:04:06Z","mode":"simple","worktreeDir":"HERE",)"
+       R"("location":"checkout","conversationId":4,"posture":"ask","tenantID":6})"},
+      {"thread-4-app",
+       R"({"id":"run-3","workspace":"/app","task":"Add","cli":"claude","baseBranch":"","branch":"","state":"error",)"
+       R"("startedAt":"0001-01-01T00:00:00Z","finishedAt":"2026-01-02T03:04:06Z","mode":"ask",)"
+       R"("worktreeDir":"HERE/thread-4-app","location":"worktree","conversationId":4,"posture":"auto-outward",)"
+       R"("tenantID":6})"},
+      {"run-4",
+       R"({"id":"run-4","workspace":"/app","task":"Add","cli":"claude","baseBranch":"","branch":"","state":"done",)"
+       R"("startedAt":"0001-01-01T00:00:00Z","finishedAt":"2026-01-02T03:04:06Z","mode":"edit",)"
+       R"("worktreeDir":"HERE/run-4","posture":"auto","remoteSessionId":5,"tenantID":6})"}};
+  auto here = [&](const std::string& text) { return text::replaceAll(text, "HERE", worktrees.string()); };
+  for (const auto& [name, text] : stored) {
+    if (name != "run-2") fs::create_directories(worktrees / name);
+    user.write(worktrees / (name + ".json"), here(text));
+  }
+  RunRegistry next;
+  restoreCodeAgentRuns(*user.bridge->config(), next);
+  ASSERT_EQ(next.all().size(), std::size(stored));
+  for (const auto& run : next.all()) fakes::need(persistRunManifest(*user.bridge->config(), run->record()));
+  for (const auto& [name, text] : stored) {
+    EXPECT_EQ(json::encode(json::Raw{user.read(worktrees / (name + ".json"))}), here(text));
+  }
+
+  // Of another release, which knows more.
+  user.write(worktrees / "run-5.json",
+             R"({"id":"run-5","state":"new","mode":"new","location":"new","transport":"new"})");
+  EXPECT_THAT(restored(), HasSubstr("run-5 stopped run-5"));
+}
+
 TEST_F(RunManifests, AreKeptOfAllWhoHaveWorkedInAWorktree) {
   auto startTwo = [&](const std::string& id, const std::string& nextID) {
     auto first = start(user.order(id));
@@ -106,7 +154,7 @@ TEST_F(RunManifests, OfEarlierVersionsAreTakenOver) {
   user.write("app/.git/info/exclude", "run.json\n");  // as those versions did
   for (std::string id : {"run-1", "run-2", "run-3"}) {
     auto order = user.order(id);
-    order.testCmd = "echo run by nobody";
+    order.build.testCmd = "echo run by nobody";
     finish(*start(order));
     fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
   }
@@ -166,10 +214,10 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   user.write(worktrees / "run-2/notes", "the user's");
   user.write(worktrees / "run-1/node_modules/a", "made again");
   user.write(worktrees / "run-1/program", std::string(1, '\0'));  // built by the project's tests
-  clean->update([](RunRecord& run) { run.mode = "autonomous"; });
+  clean->update([](RunRecord& run) { run.mode = RunMode::build; });
   fakes::need(commitWorktree(*user.bridge, user.patience, *clean, "Built", Workers::commands));
   auto phase = user.order("run-4");
-  phase.localLoopRunID = 7;
+  phase.build.phase.runID = 7;
   user.write("app/.env", "run-6");  // of which its worktree has a copy
   for (const auto& order : {phase, user.order("run-5"), user.order("run-6")}) {
     finish(*start(order), old);
@@ -227,15 +275,14 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
 
 // As they do while the bridge runs on for weeks.
 TEST_F(RunManifests, OfOldTurnsGoButForTheLastOfEachConversation) {
-  auto turn = [&](const std::string& id, int daysAgo, const std::string& location, const std::string& mode = "") {
+  auto turn = [&](const std::string& id, int daysAgo, const std::string& location) {
     auto run = user.turn(id, location);
-    run.mode = mode;
     run.branch = location;
     run.startedAt = Time::now() - daysAgo * 24h;
     run.worktreeDir = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run));
     auto begun = std::make_shared<AgentRun>(std::move(run));
     runs.put(begun);
-    if (mode != "ask") finish(*begun, Time::now() - daysAgo * 24h);
+    finish(*begun, Time::now() - daysAgo * 24h);
     begun->update([](RunRecord& run) { run.state = RunState::done; });
     return begun->record().worktreeDir;
   };
@@ -349,7 +396,7 @@ TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   runs.put(turn);
   EXPECT_THAT(discard("run-3"), testing::StartsWith(R"(409 {"error":"this turn belongs to a thread, )"));
   // Nor does anything go that lies elsewhere, as an agent may have written.
-  turn->update([](RunRecord& run) { run.location.clear(); });
+  turn->update([](RunRecord& run) { run.location = ThreadPlace::none; });
   EXPECT_EQ(discard("run-3"), R"(200 {"discarded":true})");
   EXPECT_EQ(user.read("app/code"), "first\n");
 }

@@ -5,7 +5,7 @@
 namespace pelora::agents {
 namespace {
 
-std::shared_ptr<AgentRun> runIn(const std::string& location, const fs::path& workspace, const std::string& id) {
+std::shared_ptr<AgentRun> runIn(ThreadPlace location, const fs::path& workspace, const std::string& id) {
   return std::make_shared<AgentRun>(RunRecord{.id = id, .workspace = workspace, .location = location});
 }
 
@@ -60,14 +60,14 @@ TEST(RunRegistry, LetsOneAgentIntoACheckout) {
   fs::create_directory(repository);
   fs::create_directory_symlink(repository, folder.path() / "link");
   RunRegistry runs;
-  auto first = runIn("checkout", repository, "run-1");
+  auto first = runIn(ThreadPlace::checkout, repository, "run-1");
   EXPECT_TRUE(runs.putUnlessCheckoutBusy(first));
-  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", folder.path() / "x/../REPO/", "run-2")));
-  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", folder.path() / "link", "run-2")));
+  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn(ThreadPlace::checkout, folder.path() / "x/../REPO/", "run-2")));
+  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn(ThreadPlace::checkout, folder.path() / "link", "run-2")));
   EXPECT_EQ(runs.get("run-2"), nullptr);
-  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("worktree", repository, "run-3")));
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn(ThreadPlace::worktree, repository, "run-3")));
   first->update([](RunRecord& record) { record.state = RunState::done; });
-  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("checkout", repository, "run-2")));
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn(ThreadPlace::checkout, repository, "run-2")));
 }
 
 TEST(RunRegistry, KnowsACheckoutByEachOfItsFolders) {
@@ -75,13 +75,13 @@ TEST(RunRegistry, KnowsACheckoutByEachOfItsFolders) {
   fs::create_directory(user.repository / "web");
   fs::create_directory(user.repository / "api");
   RunRegistry runs;
-  auto first = runIn("checkout", user.repository / "web", "run-1");
+  auto first = runIn(ThreadPlace::checkout, user.repository / "web", "run-1");
   auto task = first->begin(Context());
   EXPECT_TRUE(runs.putUnlessCheckoutBusy(first));
-  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", user.repository / "api", "run-2")));
+  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn(ThreadPlace::checkout, user.repository / "api", "run-2")));
   EXPECT_TRUE(runs.isCheckoutBusy(user.repository));
   first->stop();
-  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("checkout", user.repository / "api", "run-2")));
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn(ThreadPlace::checkout, user.repository / "api", "run-2")));
   EXPECT_TRUE(runs.isCheckoutBusy(user.repository));
 }
 

@@ -510,7 +510,7 @@ TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
 
 TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
   auto killed = turn("run-1", "checkout");
-  killed.mode = "simple";
+  killed.mode = RunMode::simple;
   killed.worktreeDir = repository;
   fakes::need(files::makeFolders(worktreesFolder(*bridge->config())));
   auto note = killNoteOf(*bridge->config());
@@ -683,8 +683,8 @@ TEST_F(SessionRunsTest, KnowWhatAKilledOneHasDone) {
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
-  for (const auto* mode : {"simple", "autonomous"}) {
-    auto run = order(fmt::format("run-{}", mode));
+  for (auto mode : {RunMode::simple, RunMode::build}) {
+    auto run = order(fmt::format("run-{}", nameOf(mode)));
     run.mode = mode;
     std::tie(run.runtimeSessionID, run.runtimeSegmentID) = std::tie(at.sessionID, at.segmentID);
     run.worktreeDir = fakes::need(setupWorktree(*bridge, patience, run));

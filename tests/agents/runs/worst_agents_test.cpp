@@ -86,7 +86,7 @@ class BusyBridge {
     auto all = runs_.all();
     auto run = all[random_() % all.size()];
     auto folder = fs::path(run->record().worktreeDir);
-    if (folder.empty() || !run->record().location.empty()) return;
+    if (folder.empty() || isThreadTurn(run->record())) return;
     for (const auto& entry : fs::directory_iterator(folder)) {
       auto name = entry.path().filename().string();
       if (name.starts_with("work-")) note("discarded", name);

@@ -57,7 +57,7 @@ class SandboxDriverTest : public testing::Test {
   // A run in whose midst a bridge was killed.
   void leaveKilled(const std::string& id) {
     auto run = user.order(id);
-    std::tie(run.mode, run.transport) = std::pair("simple", sandboxTransport);
+    std::tie(run.mode, run.transport) = std::pair(RunMode::simple, Transport::container);
     run.worktreeDir = fakes::need(setupWorktree(*user.bridge, user.patience, run));
     fakes::need(persistRunManifest(*user.bridge->config(), run));
     user.write(run.worktreeDir / fs::path("code"), "half");
@@ -124,7 +124,7 @@ echo "<promise>COMPLETE</promise>")");
   SandboxDriver hurried{launcher, gateway, models, 10ms};
   Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
   auto run = std::make_shared<AgentRun>(user.order("run-9"), RunInputs{});
-  run->update([](RunRecord& run) { std::tie(run.cli, run.transport) = std::pair("claude", sandboxTransport); });
+  run->update([](RunRecord& run) { std::tie(run.cli, run.transport) = std::pair("claude", Transport::container); });
   fakes::need(next.start(user.patience, run));
   while (!run->record().containerLeft) ASSERT_TRUE(user.patience.sleep(5ms));
   auto collecting = std::async(std::launch::async, [&] { next.room().loops.at(1).work(user.patience); });

@@ -39,7 +39,7 @@ class AdapterDriverTest : public testing::Test {
                               {.logicalConversationID = "video:7", .feature = "video", .model = "m"}, agent->instance));
   TurnTask task{.run = {.id = "7",
                         .cli = "claude",
-                        .mode = "ask",
+                        .mode = RunMode::ask,
                         .conversationID = 7,
                         .runtimeSessionID = at.sessionID,
                         .runtimeSegmentID = at.segmentID,
@@ -55,9 +55,9 @@ class AdapterDriverTest : public testing::Test {
 
 // Its checkout would stay on a branch of its own.
 TEST_F(AdapterDriverTest, RefusesAtOnceWhatCodexWontDo) {
-  RunRecord run{.cli = "codex", .mode = "ask", .posture = PermissionPosture::ask};
+  RunRecord run{.cli = "codex", .mode = RunMode::ask, .posture = PermissionPosture::ask};
   EXPECT_TRUE(turn.check(run));
-  run.mode = "simple";
+  run.mode = RunMode::simple;
   EXPECT_THAT(turn.check(run).error().text(), HasSubstr("Codex Supervised is unavailable"));
 }
 
@@ -94,7 +94,7 @@ TEST_F(AdapterDriverTest, IsShapedAndHeardByWhoeverAsksForIt) {
 
 // What is shown of a call is cut and cleaned, and may look harmless.
 TEST_F(AdapterDriverTest, RulesJudgeTheCallItself) {
-  task.run.mode = "simple";
+  task.run.mode = RunMode::simple;
   task.run.workspace = task.folder.string();
   auto paths = [](std::string_view list) { return std::map<std::string, json::Raw>{{"paths", {std::string(list)}}}; };
   const std::pair<runtime::AskedCall, std::string> cases[] = {

@@ -14,7 +14,7 @@ TEST(ProgramDriverTest, TellsAnAgentWhatWasSaidWhileAnotherAnswered) {
   machine.program("path/claude", "cat >> ~/told; echo >> ~/told");
   ModelGateway gateway{*machine.bridge};
   auto turn = [&](const std::string& segment) {
-    TurnTask task{.run = {.id = "run-1", .cli = "claude", .location = "worktree", .conversationID = 42},
+    TurnTask task{.run = {.id = "run-1", .cli = "claude", .location = ThreadPlace::worktree, .conversationID = 42},
                   .inputs = std::make_shared<RunInputs>(RunInputs{.earlier = "Earlier. "}),
                   .credentials = std::make_shared<RunCredentials>(),
                   .folder = machine.home(),
