@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t linesShown = 40, linesJudged = 80;
 
 bool allCriteriaMet(const std::vector<CriterionResult>& results) {
-  return !results.empty() && std::ranges::all_of(results, [](auto& result) { return result.status == "met"; });
+  return !results.empty() && std::ranges::all_of(results, &CriterionResult::isMet);
 }
 
 class Loop {
@@ -114,7 +114,7 @@ class Loop {
     auto judgement = deps_.judge(work_->diff, verification);
     if (!judgement.failure.empty() && !context_.ended()) judgement = deps_.judge(work_->diff, verification);
     auto verdict = fmt::format("{} {}", built_.passed, tested_.passed);
-    for (const auto& each : judgement.results) verdict += " " + each.status;
+    for (const auto& each : judgement.results) verdict += fmt::format(" {}", nameOf(each.status));
     isStuck_ = verdict == std::exchange(verdict_, verdict);
     report_.judgedCommit = work_->commit;
     for (const auto& each : judgement.results) {
@@ -184,7 +184,7 @@ class Loop {
 // The findings of a review, for the agent.
 std::string feedbackOf(const std::vector<ReviewFinding>& findings) {
   std::string lines;
-  for (const auto& finding : findings) lines += fmt::format("- {}: {}\n", finding.severity, finding.message);
+  for (const auto& [severity, message] : findings) lines += fmt::format("- {}: {}\n", nameOf(severity), message);
   if (!lines.empty()) return lines;
   return "- The independent reviewer returned must-fix without structured findings. Re-check the full diff against "
          "repository rules.\n";
@@ -215,7 +215,7 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
   fmt::format_to(out, "\nThis is iteration {}. Previous attempt did not fully pass.\n", report.iterations);
   std::string unmet;
   for (const auto& result : report.criteria.value_or(std::vector<CriterionResult>())) {
-    if (result.status != "met") unmet += fmt::format("- {} ({})\n", result.text, result.reason);
+    if (!result.isMet()) unmet += fmt::format("- {} ({})\n", result.text, result.reason);
   }
   if (!unmet.empty()) fmt::format_to(out, "Still unmet:\n{}", unmet);
   if (!verification.empty()) fmt::format_to(out, "\nLatest test output:\n{}\n", verification);

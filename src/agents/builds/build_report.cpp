@@ -13,11 +13,11 @@ void BuildReport::keepOnlyFor(std::string_view commit) {
   for (auto* result : {&buildResult, &testResult}) {
     if (*result && (*result)->passed) result->reset();
   }
-  if (gateVerdict == "pass") gateVerdict.clear();
+  if (gateVerdict == ReviewVerdict::pass) gateVerdict = ReviewVerdict::none;
   std::erase_if(checkOutcomes, [](const auto& check) { return check.passed; });
   if (!criteria) return;
   for (auto& each : *criteria) {
-    if (each.status == "met") each.status = "unmet", each.reason = "changed after it was judged";
+    if (each.isMet()) each.status = CriterionStatus::unmet, each.reason = "changed after it was judged";
   }
 }
 
@@ -26,7 +26,7 @@ std::string BuildReport::unfinished() const {
   auto add = [&](std::string_view what, std::string_view why = {}) {
     open += fmt::format("\n- {}{}", what, text::isBlank(why) ? "" : fmt::format(" ({})", text::onOneLine(why)));
   };
-  std::string_view end = stopReason == "time_limit" ? "The time is up" : "The build was stopped";
+  std::string_view end = stopReason == StopReason::timeLimit ? "The time is up" : "The build was stopped";
   if (stopped) add(end, agentError);
   if (judgedCommit.empty()) {  // what was found before may have been mended since
     add("Nobody has tested and judged the last changes");
@@ -37,9 +37,9 @@ std::string BuildReport::unfinished() const {
   }
   if (!judgeFailure.empty()) add("Nobody could judge whether the criteria are met", judgeFailure);
   for (const auto& each : criteria.value_or(std::vector<CriterionResult>())) {
-    if (judgeFailure.empty() && each.status != "met") add("Not met: " + each.text, each.reason);
+    if (judgeFailure.empty() && !each.isMet()) add("Not met: " + each.text, each.reason);
   }
-  if (!gateVerdict.empty() && gateVerdict != "pass") add("The review hasn't passed", summarizeFindings(gateFindings));
+  if (gateVerdict == ReviewVerdict::mustFix) add("The review hasn't passed", summarizeFindings(gateFindings));
   for (const auto& check : checkOutcomes) {
     if (!check.passed) add("A check has failed", check.reason);
   }
@@ -61,14 +61,16 @@ std::string reportFrame(const BuildReport& report) {
 
 bool hasResult(const RunRecord& run) {
   auto report = json::decode<BuildReport>(run.build.report.text);
-  return report &&
-         (run.state == RunState::done || (run.state == RunState::stopped && report->stopReason == "time_limit"));
+  return report && (run.state == RunState::done ||
+                    (run.state == RunState::stopped && report->stopReason == StopReason::timeLimit));
 }
 
 void stopBuildReport(BuildReport& report, const Context& context) {
   report.stopped = true;
   auto why = context.cause();
-  report.stopReason = why.is(errors::timedOut) ? "time_limit" : why.is(runtime::stoppedByUser) ? "cancelled" : "";
+  report.stopReason = why.is(errors::timedOut)         ? StopReason::timeLimit
+                      : why.is(runtime::stoppedByUser) ? StopReason::cancelled
+                                                       : StopReason::none;
 }
 
 }  // namespace pelora::agents

@@ -16,17 +16,21 @@ struct BuildCheckResult {
   }
 };
 
+// Why a build has ended before its end; none where it was cut off.
+enum class StopReason { none, timeLimit, cancelled };  // the last by the user
+constexpr auto namesOf(StopReason) { return names("", "time_limit", "cancelled"); }
+
 // What a build has come to. It is kept with the run, and sent to whoever asked for it.
 struct BuildReport {
   std::optional<std::vector<CriterionResult>> criteria;  // none as long as nobody has judged them
   bool testsPassed = false, buildPassed = false;
   std::int64_t iterations = 0;
   bool stopped = false;
-  std::string stopReason;  // "time_limit", or "cancelled" by the user; empty where it was cut off
+  StopReason stopReason = StopReason::none;
   std::optional<BuildCheckResult> buildResult, testResult;  // with the last 40 lines of the output
   std::string agentError;                                   // why an iteration couldn't go on
   std::string unanswered;                                   // what its agent has asked or said instead of a change
-  std::string gateVerdict;
+  ReviewVerdict gateVerdict = ReviewVerdict::none;
   bool gateDegraded = false;
   std::string gateReviewer;
   std::vector<ReviewFinding> gateFindings;

@@ -64,7 +64,7 @@ Result<> check(const BuildRequest& request) {
 bool mayGoOn(const RunRecord& run) {
   if (run.state != RunState::stopped) return run.state == RunState::error && mayPass(withKindOfWords(Error(run.error)));
   auto report = json::decode<BuildReport>(run.build.report.text);
-  return !report || report->stopReason.empty();
+  return !report || report->stopReason == StopReason::none;
 }
 
 Result<> choosePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {

@@ -35,7 +35,7 @@ CheckSkillOutcome outcomeOf(const RoleSkill& check, const ReviewResult& result) 
   if (result.passed()) return {check.id, true, ""};
   std::vector<std::string> messages;
   for (const auto& finding : result.findings) {
-    if (finding.severity != "minor") messages.push_back(text::trimmed(finding.message));
+    if (finding.isGrave()) messages.push_back(text::trimmed(finding.message));
   }
   if (messages.empty()) return {check.id, false, nameOf(check) + " flagged the change without naming a finding"};
   return {check.id, false, fmt::format("{}: {}", nameOf(check), text::join(messages, "; "))};

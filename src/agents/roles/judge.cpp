@@ -38,6 +38,8 @@ struct Verdict {
     json("status", status);
     json("reason", reason);
   }
+
+  bool isMet() const { return text::sameIgnoringCase(text::trim(status), "met"); }
 };
 
 struct JudgeReply {
@@ -69,10 +71,9 @@ Result<std::map<std::string, Verdict>> verdictsIn(const Result<std::string>& ans
   auto reply = TRY_IN("the judge's answer", json::decode<JudgeReply>(*answer));
   if (reply.results.empty()) return fail("the judge has answered without a verdict");
   std::map<std::string, Verdict> verdicts;
-  for (auto& each : reply.results) {
-    each.status = text::sameIgnoringCase(text::trim(each.status), "met") ? "met" : "unmet";
+  for (const auto& each : reply.results) {
     auto [known, isNew] = verdicts.try_emplace(text::lower(text::trim(each.id)), each);
-    if (!isNew && each.status != "met") known->second = each;
+    if (!isNew && !each.isMet()) known->second = each;
   }
   return verdicts;
 }
@@ -87,8 +88,8 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
   for (const auto& [id, text] : criteria) {
     bool isStep = isProcessCriterion(text);
     if (!isStep) open.push_back(judgement.results.size());
-    judgement.results.push_back(
-        {id, text, isStep ? "met" : "unmet", "handled automatically by the orchestrator after the build"});
+    judgement.results.push_back({id, text, isStep ? CriterionStatus::met : CriterionStatus::unmet,
+                                 "handled automatically by the orchestrator after the build"});
   }
   if (open.empty()) return judgement;
   auto input = [&](auto&) { return judgeInput(spec, judgement.results, open, testOutput, said); };
@@ -104,7 +105,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
     if (!verdicts) continue;
     auto found = verdicts->find(fmt::format("c{}", i + 1));
     if (found == verdicts->end()) continue;
-    result.status = found->second.status;
+    if (found->second.isMet()) result.status = CriterionStatus::met;
     result.reason = runtime::sanitizeTextValueForWorkspace(text::trim(found->second.reason), {task.folder});
   }
   return judgement;

@@ -5,10 +5,15 @@
 
 namespace pelora::agents {
 
+enum class CriterionStatus { unmet, met };
+constexpr auto namesOf(CriterionStatus) { return names("unmet", "met"); }
+
 struct CriterionResult {
   std::string id, text;
-  std::string status;  // "met" or "unmet"
+  CriterionStatus status = CriterionStatus::unmet;
   std::string reason;
+
+  bool isMet() const { return status == CriterionStatus::met; }
 
   void members(auto&& json) {
     json("id", id);
@@ -21,7 +26,7 @@ struct CriterionResult {
 struct Judgement {
   std::vector<CriterionResult> results;            // for each criterion, in their order
   std::optional<LifecycleStageEvidence> evidence;  // none when there was nothing to ask a model
-  std::string failure;                             // why nobody could judge: all that is open is "unmet" then
+  std::string failure;                             // why nobody could judge: all that is open is unmet then
 };
 
 // Which criteria the work meets. What happens outside the code, such as a merge, counts as met. `said` are the agent's

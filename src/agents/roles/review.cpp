@@ -2,8 +2,6 @@
 
 #include <re2/re2.h>
 
-#include <array>
-
 #include "agents/repositories/git_command.h"
 #include "agents/roles/cut_text.h"
 #include "base/text.h"
@@ -59,9 +57,9 @@ std::string reviewContext(const ReviewCriteria& criteria, const std::vector<Role
       longestInput);
 }
 
-std::string severityOf(std::string_view tag) {
-  if (text::isOneOf(tag, {"block", "blocker", "critical"})) return "blocker";
-  return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? "minor" : "major";
+Severity severityOf(std::string_view tag) {
+  if (text::isOneOf(tag, {"block", "blocker", "critical"})) return Severity::blocker;
+  return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? Severity::minor : Severity::major;
 }
 
 // Lines such as "- [major] no test", but no links. Others read them, who have files of the folder elsewhere.
@@ -128,8 +126,8 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
   ReviewResult result{.reviewer = answer.evidence.selectedProvider, .degraded = answer.evidence.degraded};
   if (answer.content) {
     result.findings = findingsIn(*answer.content, task.folder);
-    bool hasGrave = std::ranges::any_of(result.findings, [](auto& finding) { return finding.severity != "minor"; });
-    if (!hasGrave && saysPass(*answer.content)) result.verdict = "pass";
+    bool hasGrave = std::ranges::any_of(result.findings, &ReviewFinding::isGrave);
+    if (!hasGrave && saysPass(*answer.content)) result.verdict = ReviewVerdict::pass;
   } else {
     result.error = answer.content.error();
   }
@@ -138,10 +136,9 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
 }
 
 std::string summarizeFindings(std::vector<ReviewFinding> findings) {
-  constexpr std::array<std::string_view, 3> ranks = {"blocker", "major", "minor"};
-  std::ranges::stable_sort(findings, {}, [&](auto& finding) { return std::ranges::find(ranks, finding.severity); });
+  std::ranges::stable_sort(findings, {}, &ReviewFinding::severity);
   std::vector<std::string> lines;
-  for (const auto& finding : findings) lines.push_back(fmt::format("[{}] {}", finding.severity, finding.message));
+  for (const auto& [severity, message] : findings) lines.push_back(fmt::format("[{}] {}", nameOf(severity), message));
   return text::join(lines, "\n");
 }
 

@@ -6,9 +6,17 @@
 // of the organisation.
 namespace pelora::agents {
 
+enum class Severity { blocker, major, minor };
+constexpr auto namesOf(Severity) { return names("blocker", "major", "minor"); }
+
+enum class ReviewVerdict { none, pass, mustFix };
+constexpr auto namesOf(ReviewVerdict) { return names("", "pass", "must-fix"); }
+
 struct ReviewFinding {
-  std::string severity;  // "blocker", "major" or "minor"
+  Severity severity = Severity::major;
   std::string message;
+
+  bool isGrave() const { return severity != Severity::minor; }
 
   void members(auto&& json) {
     json("severity", severity);
@@ -17,14 +25,14 @@ struct ReviewFinding {
 };
 
 struct ReviewResult {
-  std::string verdict = "must-fix";  // or "pass"
+  ReviewVerdict verdict = ReviewVerdict::mustFix;
   std::vector<ReviewFinding> findings;
   std::string reviewer;  // the provider's kind, such as "anthropic"; empty when none was found
   bool degraded = false;
   std::optional<LifecycleStageEvidence> evidence = {};
   std::optional<Error> error = {};  // why nobody has judged the change; for the user
 
-  bool passed() const { return verdict == "pass"; }
+  bool passed() const { return verdict == ReviewVerdict::pass; }
 };
 
 // The repository's own bar, as of the base branch: what the agent has changed of it doesn't count.

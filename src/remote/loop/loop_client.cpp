@@ -32,14 +32,14 @@ struct CodeAgentLocalLoopPromoteRequest {
     const auto criteria = report.criteria.value_or(std::vector<agents::CriterionResult>());
     std::vector<std::string> met, findings;
     for (const auto& criterion : criteria) {
-      if (criterion.status == "met") met.push_back(criterion.text);
+      if (criterion.isMet()) met.push_back(criterion.text);
     }
     auto open = criteria.size() - met.size();
-    for (const auto& [severity, message] : report.gateFindings) {
-      if (severity == "minor") continue;
+    for (const auto& finding : report.gateFindings) {
+      if (!finding.isGrave()) continue;
       ++open;
-      bool isListed = findings.size() < mostFindings && !text::isBlank(message);
-      if (isListed) findings.push_back(clampRunes(text::trim(message), 500));
+      bool isListed = findings.size() < mostFindings && !text::isBlank(finding.message);
+      if (isListed) findings.push_back(clampRunes(text::trim(finding.message), 500));
     }
     std::vector<CodeAgentLocalLoopCheckOutcome> checks;
     for (const auto& check : report.checkOutcomes) checks.push_back({check});

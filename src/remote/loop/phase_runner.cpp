@@ -122,10 +122,10 @@ void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
 
 void LocalLoopRunner::reportUnpushed(const agents::BuildReport& report) {
   CodeAgentLocalLoopEventRequest event{.state = "blocked", .iteration = report.iterations};
-  if (report.stopReason == "cancelled" || context_.ended()) {
+  if (report.stopReason == agents::StopReason::cancelled || context_.ended()) {
     event.detail = "this device stopped the run before it finished";
     event.transient = true;
-  } else if (report.stopReason == "time_limit") {
+  } else if (report.stopReason == agents::StopReason::timeLimit) {
     event.detail =
         fmt::format("the wall-clock budget ran out after {} iteration(s) with nothing to push", report.iterations);
   } else {

@@ -14,10 +14,9 @@ std::string resultLine(std::string_view what, const std::optional<agents::BuildC
 }
 
 std::string criterionLine(const agents::CriterionResult& criterion) {
-  bool isMet = criterion.status == "met";
   auto reason = text::trim(criterion.reason);
-  auto why = isMet || reason.empty() ? "" : fmt::format(" ({})", reason);
-  return fmt::format("- {} {}{}\n", isMet ? "[x]" : "[ ]", criterion.text, why);
+  auto why = criterion.isMet() || reason.empty() ? "" : fmt::format(" ({})", reason);
+  return fmt::format("- {} {}{}\n", criterion.isMet() ? "[x]" : "[ ]", criterion.text, why);
 }
 
 }  // namespace
@@ -58,11 +57,12 @@ std::string localLoopSummary(std::string_view spec, const agents::BuildReport& r
   summary += resultLine("Tests", report.testResult);
   if (report.testsPassed && !report.buildResult && !report.testResult)
     summary += fmt::format("- {}\n", agents::nothingTested);
-  if (!report.stopReason.empty()) summary += fmt::format("- Stopped: {}\n", report.stopReason);
+  if (report.stopReason != agents::StopReason::none)
+    summary += fmt::format("- Stopped: {}\n", nameOf(report.stopReason));
   if (!report.trouble().empty()) summary += fmt::format("- {}\n", text::onOneLine(report.trouble()));
-  if (!report.gateVerdict.empty()) {
+  if (report.gateVerdict != agents::ReviewVerdict::none) {
     auto by = report.gateReviewer.empty() ? "" : fmt::format(" ({})", report.gateReviewer);
-    summary += fmt::format("- Independent review: {}{}\n", report.gateVerdict, by);
+    summary += fmt::format("- Independent review: {}{}\n", nameOf(report.gateVerdict), by);
   }
   if (report.criteria && !report.criteria->empty()) {
     summary += "\n## Acceptance criteria\n\n";
@@ -70,8 +70,8 @@ std::string localLoopSummary(std::string_view spec, const agents::BuildReport& r
   }
   if (!report.gateFindings.empty()) {
     summary += "\n## Review findings\n\n";
-    for (const auto& finding : report.gateFindings) {
-      summary += fmt::format("- {}: {}\n", finding.severity, finding.message);
+    for (const auto& [severity, message] : report.gateFindings) {
+      summary += fmt::format("- {}: {}\n", nameOf(severity), message);
     }
   }
   return summary;

@@ -60,9 +60,9 @@ Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::R
   LocalLoopBuildOutcome outcome{.localRun = run.id};
   outcome.report = json::decode<agents::BuildReport>(run.build.report.text).value_or(agents::BuildReport());
   auto& stopReason = outcome.report.stopReason;
-  if (context.ended() || (run.state == agents::RunState::stopped && text::isBlank(stopReason)))
-    stopReason = "cancelled";
-  if (stopReason == "cancelled") return outcome;
+  if (context.ended() || (run.state == agents::RunState::stopped && stopReason == agents::StopReason::none))
+    stopReason = agents::StopReason::cancelled;
+  if (stopReason == agents::StopReason::cancelled) return outcome;
   outcome.headSHA = TRY(resultOf(context, run));
   outcome.summary = localLoopSummary(run.build.spec, outcome.report);
   return outcome;

@@ -50,7 +50,7 @@ class BuildLoopTest : public testing::Test {
       return BuildCheckResult{command, command + " says", command == "make" || testsPass};
     });
     ON_CALL(build, judge).WillByDefault([this](auto&&...) { return judgement(); });
-    ON_CALL(build, review).WillByDefault(Return(ReviewResult{.verdict = "pass"}));
+    ON_CALL(build, review).WillByDefault(Return(ReviewResult{.verdict = ReviewVerdict::pass}));
     ON_CALL(build, checks).WillByDefault(Return(std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}));
     ON_CALL(build, emitFrame).WillByDefault([this](const std::string& frame) { note(frame); });
   }
@@ -73,7 +73,7 @@ class BuildLoopTest : public testing::Test {
   // "met" for all, for as long as `unmetRounds` have passed.
   Judgement judgement() {
     ++judged;
-    auto status = judged > unmetRounds ? "met" : "unmet";
+    auto status = judged > unmetRounds ? CriterionStatus::met : CriterionStatus::unmet;
     return {.results = {{"c1", "it works", status, "seen"}}, .failure = couldJudge ? "" : "nobody"};
   }
 
@@ -124,7 +124,7 @@ TEST_F(BuildLoopTest, EndsWhenTheAgentHasNothingLeftToDo) {
   EXPECT_EQ(run().iterations, 3);
 
   judged = 9;  // now all is met, but the agent doesn't mend what the review has found
-  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{"major", "no test"}}}));
+  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{Severity::major, "no test"}}}));
   auto report = run();
   EXPECT_EQ(report.iterations, 2);
   EXPECT_EQ(report.reviewRemediations, 1);
@@ -133,11 +133,12 @@ TEST_F(BuildLoopTest, EndsWhenTheAgentHasNothingLeftToDo) {
 
 TEST_F(BuildLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
   caps.maxIterations = 10;
-  ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{"major", "no test"}}, .reviewer = "openai"}));
+  ON_CALL(build, review)
+      .WillByDefault(Return(ReviewResult{.findings = {{Severity::major, "no test"}}, .reviewer = "openai"}));
   auto report = run();
   EXPECT_EQ(report.iterations, 3);
   EXPECT_EQ(report.reviewRemediations, 2);
-  EXPECT_EQ(report.gateVerdict, "must-fix");
+  EXPECT_EQ(report.gateVerdict, ReviewVerdict::mustFix);
   EXPECT_EQ(report.checkOutcomes.size(), 1u);
   EXPECT_THAT(tasks.at(1), HasSubstr("INDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n- major: no test\nAddress every"));
 }
@@ -153,7 +154,7 @@ TEST_F(BuildLoopTest, AJudgeThatCannotRunIsAskedTwice) {
   auto report = run();
   EXPECT_EQ(judged, 2);
   EXPECT_EQ(report.iterations, 1);
-  EXPECT_EQ(report.criteria->at(0).status, "unmet");
+  EXPECT_FALSE(report.criteria->at(0).isMet());
   EXPECT_EQ(report.unfinished(), "\n- Nobody could judge whether the criteria are met (nobody)");
 
   testsPass = false;
@@ -178,11 +179,12 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
       {"commands", [&] { ON_CALL(build, runCmd).WillByDefault(endWith(BuildCheckResult{.passed = true})); }, false},
       {"judge",
        [&] {
-         const Judgement nobody{.results = {{"c1", "it works", "unmet", "nobody"}}, .failure = "nobody"};
+         const Judgement nobody{.results = {{"c1", "it works", CriterionStatus::unmet, "nobody"}}, .failure = "nobody"};
          ON_CALL(build, judge).WillByDefault(endWith(nobody));
        },
        true},
-      {"review", [&] { ON_CALL(build, review).WillByDefault(endWith(ReviewResult{.verdict = "pass"})); }, true},
+      {"review", [&] { ON_CALL(build, review).WillByDefault(endWith(ReviewResult{.verdict = ReviewVerdict::pass})); },
+       true},
       {"checks", [&] { ON_CALL(build, checks).WillByDefault(endWith(std::vector<CheckSkillOutcome>())); }, true},
   };
   for (const auto& [step, arrange, isJudged] : cases) {
@@ -192,7 +194,7 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
     arrange();
     auto report = run();
     EXPECT_TRUE(report.stopped);
-    EXPECT_EQ(report.stopReason, "") << "only the user's stop is final";
+    EXPECT_EQ(report.stopReason, StopReason::none) << "only the user's stop is final";
     EXPECT_EQ(report.testsPassed, isJudged);
     EXPECT_EQ(report.criteria.has_value(), isJudged);
   }
@@ -207,7 +209,7 @@ TEST_F(BuildLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
   auto report = run();
   EXPECT_EQ(report.agentError, "out of credit");
   EXPECT_FALSE(report.testsPassed);
-  EXPECT_EQ(report.criteria->at(0).status, "unmet");
+  EXPECT_FALSE(report.criteria->at(0).isMet());
   EXPECT_EQ(report.unfinished(), "\n- Nobody has tested and judged the last changes");
 }
 
@@ -215,7 +217,9 @@ TEST_F(BuildLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
   caps.maxIterations = 1;
   wanted.build.criteria = {{"", "one"}, {"", "two"}};
   EXPECT_CALL(build, review).Times(0);
-  ON_CALL(build, judge).WillByDefault(Return(Judgement{.results = {{"", "one", "unmet", ""}, {"", "two", "met", ""}}}));
+  ON_CALL(build, judge)
+      .WillByDefault(Return(
+          Judgement{.results = {{"", "one", CriterionStatus::unmet, ""}, {"", "two", CriterionStatus::met, ""}}}));
   run();
 }
 
@@ -254,7 +258,7 @@ TEST_F(BuildLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
     if (tasks.size() == 1) return fail(unfinished, "a rebase is under way");
     return Snapshot{lastCommit(), "diff"};
   });
-  EXPECT_EQ(run().criteria->at(0).status, "met");
+  EXPECT_TRUE(run().criteria->at(0).isMet());
   EXPECT_THAT(tasks.at(1), HasSubstr("COULD NOT BE COMMITTED:\na rebase is under way\n"));
   EXPECT_THAT(tasks.at(1), testing::Not(HasSubstr("STATUS")));
 

@@ -26,7 +26,7 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
   auto statuses = [&] {
     std::string all;
     auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests", "done");
-    for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
+    for (auto& each : judgement.results) all += fmt::format("{} {}, ", nameOf(each.status), each.reason.substr(0, 10));
     return all + (judgement.failure.empty() ? "judged" : "not judged");
   };
   roles.answer = R"({"results":[{"id":"c1","status":"MET ","reason":" )" + task.folder.string() +
@@ -74,11 +74,11 @@ TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
                         "It is merged with the other list",
                         "Emergency contacts can be edited"};
   roles.answer = R"({"results":[]})";
-  auto statusOf = [&](const char* text) {
-    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "", "").results.at(0).status;
+  auto isMet = [&](const char* text) {
+    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "", "").results.at(0).isMet();
   };
-  for (const auto* text : steps) EXPECT_EQ(statusOf(text), "met") << text;
-  for (const auto* text : work) EXPECT_EQ(statusOf(text), "unmet") << text;
+  for (const auto* text : steps) EXPECT_TRUE(isMet(text)) << text;
+  for (const auto* text : work) EXPECT_FALSE(isMet(text)) << text;
 }
 
 TEST_F(JudgementsTest, CriteriaOfOneNameAreToldApart) {
@@ -87,7 +87,7 @@ TEST_F(JudgementsTest, CriteriaOfOneNameAreToldApart) {
                  R"({"id":"c3","status":"unmet","reason":"no"},{"id":"c3","status":"met","reason":""}]})";
   std::string statuses;
   for (auto& each : judgeCriteria(roles, context, task, "", criteria, "", "", "").results)
-    statuses += each.status + " ";
+    statuses += fmt::format("{} ", nameOf(each.status));
   EXPECT_EQ(statuses, "unmet met unmet ");
 }
 
@@ -124,7 +124,7 @@ TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
     SCOPED_TRACE(reply);
     roles.answer = std::string(reply);
     auto result = runLifecycleReview(roles, context, task, "", {}, {});
-    EXPECT_EQ(result.verdict, verdict);
+    EXPECT_EQ(nameOf(result.verdict), verdict);
     EXPECT_EQ(summarizeFindings(result.findings), findings);
     EXPECT_EQ(result.reviewer, "openai");
   }

@@ -34,8 +34,9 @@ TEST_F(PhaseReport, TellsHowABuildGoesAndHandsItIn) {
     return LocalLoopBuildOutcome{
         .headSHA = "c0ffee",
         .title = "Add it",
-        .report = {.criteria = {{{"c1", "It adds", "met", ""}, {"c2", "It works", "unmet", ""}}},
-                   .gateFindings = std::vector<agents::ReviewFinding>(60, {"major", " leaks "}),
+        .report = {.criteria = {{{"c1", "It adds", agents::CriterionStatus::met, ""},
+                                 {"c2", "It works", agents::CriterionStatus::unmet, ""}}},
+                   .gateFindings = std::vector<agents::ReviewFinding>(60, {agents::Severity::major, " leaks "}),
                    .checkOutcomes = {{4, false, " no tests "}}}};
   };
   carryOut("build");
@@ -65,10 +66,10 @@ TEST_F(PhaseReport, TellsWhyThereIsNothingToPush) {
       {"build", fails(errors::other), R"({"State":"failed","Detail":"no password=[redacted]"})"},
       {"review", fails(errors::unavailable),
        R"({"State":"blocked","Detail":"no password=[redacted]","Transient":true})"},
-      {"build", LocalLoopBuildOutcome{.report = {.iterations = 2, .stopReason = "time_limit"}},
+      {"build", LocalLoopBuildOutcome{.report = {.iterations = 2, .stopReason = agents::StopReason::timeLimit}},
        R"({"State":"blocked","Detail":"the wall-clock budget ran out after 2 iteration(s) with nothing to push",)"
        R"("Iteration":2})"},
-      {"build", LocalLoopBuildOutcome{.report = {.stopReason = "cancelled"}},
+      {"build", LocalLoopBuildOutcome{.report = {.stopReason = agents::StopReason::cancelled}},
        R"({"State":"blocked","Detail":"this device stopped the run before it finished","Transient":true})"},
       {"build", LocalLoopBuildOutcome(),
        R"({"State":"failed","Detail":"the agent finished without committing any changes"})"},

@@ -91,7 +91,7 @@ TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
       fakes::need(phases.build(context, phase(), [&](auto, const std::string& status) { progress.push_back(status); }));
   EXPECT_THAT(progress, ElementsAre("Iteration 1 of 5"));
   EXPECT_EQ(outcome.title, "Finish it");
-  EXPECT_EQ(outcome.report.criteria.value().at(0).status, "met");
+  EXPECT_TRUE(outcome.report.criteria.value().at(0).isMet());
   EXPECT_THAT(outcome.summary, HasSubstr("- Independent review: pass"));
   EXPECT_THAT(outcome.summary, HasSubstr("- [x] The repository diff implements the approved scope"));
   fakes::need(phases.push(context, phase(), outcome));
@@ -253,7 +253,7 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   };
   agent.work = cutOff;
   auto stopped = fakes::need(phases.build(life, phase(), ignore));
-  EXPECT_EQ(stopped.report.stopReason, "cancelled");
+  EXPECT_EQ(stopped.report.stopReason, agents::StopReason::cancelled);
   EXPECT_EQ(stopped.headSHA, "");
   phases.notePaused(phase());
   auto waiting = runs.registry().get("run-1")->record();
@@ -272,7 +272,7 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   EXPECT_TRUE(mayPass(phases.build(context, next, ignore).error()));
   life = context.child();
   agent.work = cutOff;
-  EXPECT_EQ(fakes::need(phases.build(life, next, ignore)).report.stopReason, "cancelled");
+  EXPECT_EQ(fakes::need(phases.build(life, next, ignore)).report.stopReason, agents::StopReason::cancelled);
   agent.work = PlayedAgent::writes("done\n");
   auto outcome = fakes::need(phases.build(context, next, ignore));
   EXPECT_EQ(outcome.localRun, "run-1");
