@@ -72,15 +72,15 @@ class BuildWorker : AutoBuildDeps {
     }
     auto unanswered = inputs_->questions->text();
     if (!unanswered.empty()) unanswered = "Nobody has answered in time: " + unanswered;
-    if (report.stopReason == "time_limit") report.agentError = unanswered.empty() ? trouble_ : unanswered;
+    if (report.stopReason == StopReason::timeLimit) report.agentError = unanswered.empty() ? trouble_ : unanswered;
     auto run = run_->record();
-    report.lifecycleEvidence = run.lifecycleEvidence;
+    report.lifecycleEvidence = run.build.lifecycleEvidence;
     const auto head = commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or("");
     report.keepOnlyFor(head);
     // Where it has changed nothing, its last words mostly ask for something.
     bool isAnswer = unanswered.empty() && report.agentError.empty() && head == run.startCommit;
     report.unanswered = isAnswer ? runtime::withoutSecrets(tailLines(text::trim(words_), 40)) : unanswered;
-    run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
+    run_->update([text = json::encode(report)](RunRecord& run) { run.build.report.text = text; });
     emitFrame(reportFrame(report));
     if (!hasBegun) return {};
     auto open = report.unfinished();
@@ -95,11 +95,7 @@ class BuildWorker : AutoBuildDeps {
   }
 
   Result<> setUp() {
-    run_->update([&](RunRecord& run) {
-      run.planner = task_.request.planner.planner;
-      run.plannerModel = task_.request.planner.model;
-      run.plannerReasoningEffort = task_.request.planner.reasoningEffort;
-    });
+    run_->update([&](RunRecord& run) { run.build.planner = task_.request.planner; });
     tellPlanner();
     lacks_ = TRY(prepareRun(task_.bridge, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
     auto run = run_->record();
@@ -121,12 +117,13 @@ class BuildWorker : AutoBuildDeps {
   // Found before the agent works, and kept for the whole build, so that it can't choose its own tests.
   Result<> pinCommands() {
     const auto detected = detectBuildTestCommands(project_);
-    run_->update([&](RunRecord& run) { pinVerificationCommands(run, detected); });
+    run_->update([&](RunRecord& run) { pinVerificationCommands(run.build, detected); });
     const auto run = run_->record();
     TRY_IN("persist verification commands", persistRunManifest(*task_.bridge.config(), run));
     criteria_.isTested = !isUntested(run);
     if (criteria_.isTested) {
-      emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.buildCmd), text::quote(run.testCmd)));
+      emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.build.buildCmd),
+                        text::quote(run.build.testCmd)));
     }
     return {};
   }
@@ -146,8 +143,8 @@ class BuildWorker : AutoBuildDeps {
     auto report = soFar;
     report.keepOnlyFor("");
     report.stopped = true;
-    report.lifecycleEvidence = run.lifecycleEvidence;
-    run.report.text = json::encode(report);
+    report.lifecycleEvidence = run.build.lifecycleEvidence;
+    run.build.report.text = json::encode(report);
     (void)persistRunManifest(*task_.bridge.config(), run);
     if (task_.onIteration) task_.onIteration(soFar.iterations);
   }
@@ -264,7 +261,7 @@ class BuildWorker : AutoBuildDeps {
     static KeyedLocks<std::string> turns;
     if (context_.ended()) return {.command = command};
     const auto run = run_->record();
-    const auto& key = command == run.testCmd ? run.workspace : run.id;
+    const auto& key = command == run.build.testCmd ? run.workspace : run.id;
     auto turn = turns.take(context_.within(100ms), key);
     if (!turn) {
       trouble_ = "the tests of another build hadn't ended";
@@ -279,26 +276,27 @@ class BuildWorker : AutoBuildDeps {
     const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
     auto silence = std::chrono::ceil<std::chrono::minutes>(left / 2);
     if (!RE2::PartialMatch(command, queue)) silence = std::min<std::chrono::minutes>(silence, 1h);
-    auto done = runShellCommand(context_, project_, command, command == run.testCmd, silence);
+    auto done = runShellCommand(context_, project_, command, command == run.build.testCmd, silence);
     if (!context_.ended()) trouble_.clear();
     return {command, printed(done), done.ok};
   }
 
   Judgement judge(std::string_view diff, std::string_view verification) override {
     auto run = run_->record();
-    auto judgement =
-        judgeCriteria(task_.roles, context_, taskFor(run.planner, run.plannerModel), run.spec, run.criteria, diff,
-                      verification, runtime::withoutSecrets(task_.generation->contentString()));
+    auto judgement = judgeCriteria(task_.roles, context_, taskFor(run.build.planner.planner, run.build.planner.model),
+                                   run.build.spec, run.build.criteria, diff, verification,
+                                   runtime::withoutSecrets(task_.generation->contentString()));
     if (judgement.evidence) keep(*judgement.evidence);
     if (!judgement.failure.empty()) warn("The judge could not run: " + judgement.failure);
     return judgement;
   }
 
   ReviewResult review(std::string_view diff) override {
-    if (diff.empty()) return {.verdict = "pass"};  // what was asked for is an answer, or that nothing needs a change
+    // What was asked for is an answer, or that nothing needs a change.
+    if (diff.empty()) return {.verdict = ReviewVerdict::pass};
     auto run = run_->record();
     auto rules = persist([&] { return skills(task_.request.reviewSkillIDs); }).map(limitSkills);
-    if (!rules) return {.findings = {{"major", rules.error().text()}}, .error = rules.error()};
+    if (!rules) return {.findings = {{Severity::major, rules.error().text()}}, .error = rules.error()};
     auto result = runLifecycleReview(task_.roles, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
     if (result.evidence) keep(*result.evidence);
     if (!result.error) return result;
@@ -309,7 +307,7 @@ class BuildWorker : AutoBuildDeps {
           "subscription.",
           result.reviewer, signal));
     }
-    result.findings.push_back({"major", "the independent review could not run on the device: " + error});
+    result.findings.push_back({Severity::major, "the independent review could not run on the device: " + error});
     return result;
   }
 
@@ -348,7 +346,7 @@ class BuildWorker : AutoBuildDeps {
     const auto& notAsWanted = evidence.selectionRejection;
     if (!evidence.selectedInstanceID.empty() && !notAsWanted.empty()) warn(evidence.role + ": " + notAsWanted);
     run_->update([text = json::encode(evidence)](RunRecord& run) {
-      auto& list = run.lifecycleEvidence.text;
+      auto& list = run.build.lifecycleEvidence.text;
       if (list.ends_with(']')) list.pop_back();
       list += fmt::format("{}{}]", list.empty() ? "[" : ",", text);
     });

@@ -222,7 +222,8 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
             .branch = run.branch,
             .references = std::move(*references),
             .inUse = branchesInUse(context, run.workspace)};
-  if (run.location == "checkout") note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
+  if (run.location == ThreadPlace::checkout)
+    note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
   orLog("note the branches", files::replace(referenceNoteOf(config, run.id), json::encode(note)));
 }
 

@@ -127,9 +127,9 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
   return isOwn || findProgram(program, gateEnvironment(workspace).get("PATH")) ? usual : DetectedCommands();
 }
 
-void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected) {
-  run.buildCmd = text::trimmed(text::isBlank(run.buildCmd) ? detected.buildCmd : run.buildCmd);
-  run.testCmd = text::trimmed(text::isBlank(run.testCmd) ? detected.testCmd : run.testCmd);
+void pinVerificationCommands(BuildRecord& build, const DetectedCommands& detected) {
+  build.buildCmd = text::trimmed(text::isBlank(build.buildCmd) ? detected.buildCmd : build.buildCmd);
+  build.testCmd = text::trimmed(text::isBlank(build.testCmd) ? detected.testCmd : build.testCmd);
 }
 
 std::string_view detectNodePM(const fs::path& workspace) {

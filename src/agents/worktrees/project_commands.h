@@ -16,7 +16,7 @@ struct DetectedCommands {  // empty: the workspace has no such gate
 DetectedCommands detectBuildTestCommands(const fs::path& workspace);
 
 // Fills in detected commands where none was asked for.
-void pinVerificationCommands(RunRecord& run, const DetectedCommands& detected);
+void pinVerificationCommands(BuildRecord& build, const DetectedCommands& detected);
 
 std::string_view detectNodePM(const fs::path& workspace);  // "pnpm", "yarn" or "npm"
 

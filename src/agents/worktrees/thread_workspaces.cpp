@@ -129,10 +129,10 @@ Result<Descriptor> lockThreads(const Context& context, const Config& config) {
 }
 
 bool isThreadTurn(const RunRecord& run) {
-  return !run.location.empty() && run.conversationID != 0 && !run.isInContainer();
+  return run.location != ThreadPlace::none && run.conversationID != 0 && !run.isInContainer();
 }
 
-bool worksInCheckout(const RunRecord& run) { return isThreadTurn(run) && run.location == "checkout"; }
+bool worksInCheckout(const RunRecord& run) { return isThreadTurn(run) && run.location == ThreadPlace::checkout; }
 
 bool isSameThread(const RunRecord& a, const RunRecord& b) {
   return isThreadTurn(a) && isThreadTurn(b) && a.conversationID == b.conversationID && a.account == b.account &&

@@ -50,10 +50,10 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
 }
 
 TEST(GateCommands, PreferWhatWasAskedFor) {
-  RunRecord run{.buildCmd = " ", .testCmd = " make check "};
-  pinVerificationCommands(run, {"npm test", "npm run build"});
-  EXPECT_EQ(run.testCmd, "make check");
-  EXPECT_EQ(run.buildCmd, "npm run build");
+  BuildRecord build{.buildCmd = " ", .testCmd = " make check "};
+  pinVerificationCommands(build, {"npm test", "npm run build"});
+  EXPECT_EQ(build.testCmd, "make check");
+  EXPECT_EQ(build.buildCmd, "npm run build");
 }
 
 TEST(GateCommands, RunInAShellWithWhatTheyNeed) {

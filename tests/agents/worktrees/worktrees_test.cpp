@@ -466,7 +466,7 @@ TEST_F(Worktrees, LetGoOfABranchOnWhichTheConversationWorksElsewhere) {
   fs::create_directory_symlink(turn.workspace, user.repository);  // and opens it by its old path again
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
   EXPECT_EQ(user.git({"branch", "--show-current"}, worktree), "thread");
-  turn.location = "checkout";
+  turn.location = ThreadPlace::checkout;
   EXPECT_TRUE(setupThreadWorkspace(*user.bridge, user.patience, turn));
   EXPECT_EQ(user.git({"branch", "--show-current"}, turn.workspace), "thread");
 }
