@@ -12,15 +12,16 @@ namespace pelora {
 template <class Key>
 class KeyedLocks {
  public:
-  struct Held {
+  struct Taken {
     std::shared_ptr<TaskLock> lock;
     TaskLock::Held held;  // last: it goes first
   };
+  using Held = std::unique_ptr<Taken>;  // also when another one is assigned
 
   Result<Held> take(const Context& context, const Key& key) {
     auto lock = lockFor(key);
     auto held = TRY(lock->take(context));
-    return Held{std::move(lock), std::move(held)};
+    return Held(new Taken{std::move(lock), std::move(held)});
   }
 
  private:

@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-#include "base/queue.h"
+#include "base/keyed_locks.h"
 
 namespace pelora {
 namespace {
@@ -142,6 +142,14 @@ TEST(Queue, AnItemReachesTheNextWhenTheFirstInLineGivesUp) {
     for (auto* thread : {&leaving, &first, &second}) thread->join();
     EXPECT_EQ(received, 1);
   }
+}
+
+TEST(KeyedLocks, AreGivenBackWhenAnotherTakesTheirPlace) {
+  KeyedLocks<std::string> locks;
+  auto held = locks.take(Context(), "first");
+  held = locks.take(Context(), "second");
+  EXPECT_TRUE(locks.take(Context(), "first"));
+  EXPECT_FALSE(locks.take(Context().within(1ms), "second"));
 }
 
 }  // namespace

@@ -99,7 +99,7 @@ http::Handler installing(Bridge& bridge, std::string_view kind, std::vector<Entr
     if (!held) return http::writeError(reply, 409, fmt::format("an install of {} is already in progress", entry->key));
 
     http::startEventStream(reply);
-    auto onLeaving = request.context.onCancel([&] { watching->held.reset(); });
+    auto onLeaving = request.context.onCancel([&] { watching->reset(); });
     auto report = [&](const VideoToolProgress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };
     auto installed = install(request.context, *config, *entry, *platformOf(*entry), report);
     if (!installed) report({.file = entry->key, .phase = "error", .error = installed.error().text()});
