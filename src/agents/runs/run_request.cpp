@@ -49,31 +49,26 @@ bool isOfProject(const RunRecord& earlier, const std::string& workspace) {
 }
 
 // The branch of the thread's last turn; empty for a new thread, or none.
-std::string threadBranch(const RunRegistry& runs, const RunRequest& request, const Account& account) {
-  RunRecord turn{.workspace = request.workspace,
-                 .location = *withName<ThreadPlace>(request.location),
-                 .transport = *transportOf(request),
-                 .conversationID = request.conversationID,
-                 .account = account};
+std::string threadBranch(const RunRegistry& runs, const RunRecord& turn) {
   if (!isThreadTurn(turn)) return {};
   for (auto earlier : runs.list()) {
-    if (isOfProject(earlier, request.workspace)) earlier.workspace = request.workspace;
+    if (isOfProject(earlier, turn.workspace)) earlier.workspace = turn.workspace;
     if (isSameThread(earlier, turn)) return earlier.branch;
   }
   return {};
 }
 
-Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, const Account& account,
-                              std::uint64_t number) {
-  auto branch = request.branch.empty() ? threadBranch(runs, request, account) : request.branch;
-  if (branch.empty()) branch = deriveBranchName(request.task, number);
+Result<> chooseBranch(const RunRegistry& runs, RunRecord& run, std::uint64_t number) {
+  auto& branch = run.branch;
+  if (branch.empty()) branch = threadBranch(runs, run);
+  if (branch.empty()) branch = deriveBranchName(run.task, number);
   if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
-  for (const auto& name : {branch, request.baseBranch}) {
+  for (const auto& name : {branch, run.baseBranch}) {
     if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
   }
   // Git would make "refs/heads/refs/heads/main" of it.
   if (branch.starts_with("refs/")) return fail("not the name of a branch: {}", branch);
-  return branch;
+  return {};
 }
 
 // Later turns of a thread are compared with the base of its first one: by then, the checkout is on the thread's own
@@ -184,21 +179,12 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   TRY(transport == Transport::none ? checkProgram(launcher, context, access)
                                    : checkContainers(*bridge.config(), runs, access));
   auto number = runs.nextNumber();
-  auto branch = TRY(branchFor(runs, request, account, number));
-
-  auto engine = TRY(chosenModel(bridge, access));
-  RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
-                             .service = std::move(engine.service)};
-  if (request.isAsk() && (!factsOf(access.cli).canOnlyRead || transport == Transport::container)) {
-    return fail(
-        "this backend cannot run read-only; choose a different padlock setting, or use Claude or Codex on the host");
-  }
   RunRecord record{.id = fmt::format("run-{}", number),
                    .workspace = std::move(request.workspace),
                    .task = std::move(request.task),
                    .cli = access.cli,
                    .baseBranch = std::move(request.baseBranch),
-                   .branch = std::move(branch),
+                   .branch = std::move(request.branch),
                    .startedAt = Time::now(),
                    .mode = request.isAsk() ? RunMode::ask : RunMode::unset,
                    .location = *withName<ThreadPlace>(request.location),
@@ -207,11 +193,20 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .runtimeSessionID = std::move(request.runtimeSessionID),
                    .runtimeSegmentID = std::move(request.runtimeSegmentID),
                    .posture = normalizePosture(request.posture),
-                   .model = std::move(engine.model),
                    .cliModel = text::trimmed(access.model),
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
-                   .backendCredentialNeeded = !credentials.service.apiKey.empty(),
                    .account = std::move(account)};
+  TRY(chooseBranch(runs, record, number));
+
+  auto engine = TRY(chosenModel(bridge, access));
+  RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
+                             .service = std::move(engine.service)};
+  if (record.isAsk() && (!factsOf(access.cli).canOnlyRead || record.isInContainer())) {
+    return fail(
+        "this backend cannot run read-only; choose a different padlock setting, or use Claude or Codex on the host");
+  }
+  record.model = std::move(engine.model);
+  record.backendCredentialNeeded = !credentials.service.apiKey.empty();
   takeBaseOfThread(runs, record);
   TRY(takeWorktreeOfBranch(*bridge.config(), context, runs, record));
   takeBaseOfLeftBranch(context, runs, record);
