@@ -14,4 +14,9 @@ Result<TemporaryFolder> makeToolFolder(const Config& config) {
 
 void removeLeftTurnFolders(const Config& config) { files::removeLeftovers(config.dataFolder(), prefix); }
 
+fs::path worktreesFolder(const Config& config) {
+  std::error_code unreadable;
+  return fs::weakly_canonical(config.dataFolder() / "worktrees", unreadable);
+}
+
 }  // namespace pelora::agents

@@ -13,4 +13,7 @@ Result<TemporaryFolder> makeToolFolder(const Config& config);
 // Removes those that killed processes have left.
 void removeLeftTurnFolders(const Config& config);
 
+// Where the worktrees of runs lie.
+fs::path worktreesFolder(const Config& config);
+
 }  // namespace pelora::agents

@@ -202,7 +202,6 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
       "- Packages that you add to the project's list are installed after this turn, should you have no network.\n"
       "- Do not commit; the harness commits and opens the PR for you.\n"
       "- Work in this folder, on its branch: nothing else is looked at.\n"
-      "- Do not use git stash: its list is also that of the user and of other agents.\n"
       "- When the edits are in place, end the turn. Do not keep exploring.\n\n"
       "SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n",
       isUntested(run) ? "- Nobody else builds or tests your changes, so do that yourself before you stop."

@@ -4,6 +4,7 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/turn_folder.h"
+#include "agents/cli/own_stashes.h"
 #include "agents/repositories/git_command.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -159,6 +160,7 @@ Environment Launcher::agentEnv(const fs::path& program, const Variables& extra) 
   auto settings = environment.get(name);
   for (const auto* setting : gitSettings) settings += fmt::format("{}'{}'", settings.empty() ? "" : " ", setting);
   environment.set(name, settings);
+  orLog("stashes of agents", giveOwnStashes(environment, worktreesFolder(*bridge_.config())));
   // Else browser tests that fail show their report until somebody ends that.
   environment.set("PLAYWRIGHT_HTML_OPEN", "never");
   environment.set("TMUX", ",");  // no server's; without it, start-up files may put tmux in the shell's place

@@ -140,14 +140,21 @@ Result<> reportChanges(Bridge& bridge, const Context& context, AgentRun& run, co
       record.diffStat.empty() ||
       (!before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before);
   const auto left = leftInSubmodules(*bridge.config(), context, record);
-  if (isAsBefore && !head.isInRebase && left.empty()) return {};
+  const bool isOwn = isOwnWorktree(*bridge.config(), folder);
+  const auto stash = isOwn ? commitOf(context, folder, "refs/worktree/stash").value_or("") : "";
+  if (isAsBefore && !head.isInRebase && left.empty() && stash.empty()) return {};
   emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
-  const bool isOwn = isOwnWorktree(*bridge.config(), folder);
   if (!left.empty()) {
     emit(fmt::format("\nNot on the branch, as nobody has committed it in its submodule{}:\n{}",
                      isOwn ? " (a discard would delete it)" : "", left));
+  }
+  if (!stash.empty()) {
+    emit(
+        fmt::format("\nNot on the branch, as the agent has left it in a stash. To have it back, run this in {}:\n"
+                    "git stash apply {}\n",
+                    folder.string(), stash));
   }
   const auto others = isOwn ? gitRun(context, folder, {"ls-files", "--others", "--exclude-standard"}).output : "";
   if (!others.empty())
@@ -191,7 +198,6 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   if (isOwn && mayHaveSandbox) {
     disarmRepositories(context, folder, projectFolderOf(context, record), record.isInContainer());
   }
-  if (isOwn) returnStashes(context, referenceNoteOf(*config, record.id), folder);
   auto left = TRY_IN("inspect code-agent worktree", readLeftFiles(context, folder));
   if (isOwn && left.head.branch.empty()) {
     TRY(returnToBranch(context, record, emit));

@@ -2,7 +2,6 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
-#include "agents/worktrees/staging.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -89,102 +88,6 @@ std::string howToRestore(std::string_view name, const std::string& commit) {
       commit);
 }
 
-std::string subjectOf(const Context& context, const fs::path& repository, const std::string& commit) {
-  return gitAnswer(context, repository, {"log", "-1", "--format=%s", commit}).value_or("");
-}
-
-// Whether `git stash pop` of the entry has met a conflict: git changes files all the same then, and keeps the entry.
-// Those in conflict become as they were. Where the agent has gone on, they stay, and the commit waits for it.
-bool takeBackConflicts(const Context& context, const GitFolder& worktree, const std::string& entry) {
-  const auto listed = gitRun(context, worktree, {"diff", "--cached", "--name-only", "--diff-filter=U", "-z"}).output;
-  auto blob = [&](const std::string& name) { return gitAnswer(context, worktree.path, {"rev-parse", name}); };
-  auto isAsPopped = [&](std::string_view file) {
-    const auto text = files::read(worktree.path / file).value_or("");
-    if (text.find("> Stashed changes") == text.npos) return false;
-    return blob(fmt::format(":3:{}", file)).value_or("") == blob(fmt::format("{}:{}", entry, file)).value_or("?");
-  };
-  std::vector<std::string> restore{"restore", "--source=HEAD", "--staged", "--worktree", "--"};
-  for (auto file : listedNames(listed)) {
-    if (isAsPopped(file)) restore.emplace_back(file);
-  }
-  if (restore.back() == "--") return false;
-  return gitRun(context, worktree, std::move(restore), {{"GIT_LITERAL_PATHSPECS", "1"}}).succeeded().has_value();
-}
-
-// Takes entries of the user's that the agent has popped out of its worktree.
-class Popped {
- public:
-  Popped(const Context& context, const Note& before, const GitFolder& worktree, Time begun)
-      : context_(context), worktree_(worktree), users_{checkoutOf(context, before.repository)}, begun_(begun) {
-    eachLine(before.references, [&](const std::string& commit, std::string_view name) {
-      if (name == before.branch) start_ = commit;
-    });
-    committed_ = namesOf({"diff", "--name-only", "--no-renames", "-z", start_, "HEAD"});
-    changed_ = namesOf({"diff", "--name-only", "--no-renames", "-z", "HEAD"});
-    changed_.merge(namesOf({"ls-files", "-z", "--others", "--exclude-standard"}));
-  }
-
-  // False unless all of it was there.
-  bool takeOut(const std::string& entry) {
-    bool isOut = true;
-    auto takeOutPart = [&](const std::string& from, const std::string& to) {
-      for (const auto& file : namesOf({"diff-tree", "-r", "--no-commit-id", "--name-only", "-z", from, to}))
-        isOut &= takeOut(file, {"diff-tree", "-r", "--no-commit-id", "--binary", from, to, "--", file});
-    };
-    takeOutPart(entry + "^1", entry);
-    takeOutPart("--root", entry + "^3");  // new files, if it has any
-    return isOut;
-  }
-
-  // The agent may have committed it by itself, also more than once. What is to be pushed must not have it.
-  void leaveNoCommits(const std::string& branch) {
-    if (!wasCommitted_ || gitCurrentBranch(context_, worktree_.path).value_or("") != branch) return;
-    if (isAncestor(context_, worktree_.path, start_, "HEAD"))
-      orLog(context_, "git reset", successOf(gitRun(context_, worktree_, {"reset", "--soft", start_})));
-  }
-
- private:
-  std::set<std::string> namesOf(std::vector<std::string> arguments) const {
-    const auto listed = gitRun(context_, worktree_, std::move(arguments)).output;
-    const auto names = listedNames(listed);
-    return {names.begin(), names.end()};
-  }
-
-  bool takeOut(const std::string& file, std::vector<std::string> change) {
-    if (!committed_.contains(file) && !changed_.contains(file)) return false;
-    const auto patch = gitRun(context_, worktree_, std::move(change), {{"GIT_LITERAL_PATHSPECS", "1"}}).output;
-    auto undo = [&](const GitFolder& folder, std::vector<std::string> arguments) {
-      arguments.insert(arguments.begin(), {"apply", "--reverse", "--whitespace=nowarn"});
-      return gitRun(context_, folder, std::move(arguments), {}, patch).succeeded().has_value();
-    };
-    // The user has popped it, and the agent has come to the same.
-    if (changeTime(users_.path / file) > begun_ && undo(users_, {"--check"})) return false;
-    if (!undo(worktree_, {})) return false;
-    wasCommitted_ |= committed_.contains(file);
-    return true;
-  }
-
-  const Context& context_;
-  const GitFolder& worktree_;
-  const GitFolder users_;
-  const Time begun_;
-  std::string start_;                          // of the run's branch
-  std::set<std::string> committed_, changed_;  // files, since then and since its last commit
-  bool wasCommitted_ = false;
-};
-
-// Work that the agent has put aside and not brought back, as when its time was up.
-void tellOfStashes(const Context& context, const Note& before, std::string_view left, const ReportLoss& report) {
-  eachLine(left, [&](const std::string& commit, std::string_view name) {
-    if (name != "stash" || before.references.find(commit) != std::string::npos) return;
-    bool isOfRun =
-        subjectOf(context, before.repository, commit).find(fmt::format("n {}:", before.branch)) != std::string::npos;
-    if (!isOfRun) return;  // "WIP on" or "On" its branch
-    report(fmt::format(
-        "\n\nThe agent has left work in a stash. To have it back, run in its worktree: git stash apply {}\n", commit));
-  });
-}
-
 // Removes the note only when all is kept.
 Result<> keepLost(const Context& context, const fs::path& note, const ReportLoss& report) {
   auto before = TRY(json::decode<Note>(TRY(files::read(note))));
@@ -203,7 +106,6 @@ Result<> keepLost(const Context& context, const fs::path& note, const ReportLoss
     if (kept && report) report(howToRestore(name, commit));
   });
   TRY(kept);
-  if (report) tellOfStashes(context, before, left, report);
   return files::remove(note);
 }
 
@@ -235,30 +137,6 @@ RepositoryBefore readReferences(const fs::path& note) {
   eachLine(read->references, [&](auto, auto name) { before.branches.emplace(name); });
   eachLine(read->submodules, [&](auto commit, auto name) { before.movedSubmodules.emplace(name, commit); });
   return before;
-}
-
-void returnStashes(const Context& context, const fs::path& note, const fs::path& worktree) {
-  auto text = files::read(note);
-  auto before = text ? json::decode<Note>(*text) : fail(text.error());
-  if (!before) return;
-  const auto left = stashesOf(context, before->repository);
-  std::vector<std::string> gone;
-  eachLine(before->references, [&](const std::string& commit, std::string_view name) {
-    if (name == "stash" && left.find(commit) == std::string::npos) gone.push_back(commit);
-  });
-  const auto last = left.substr(0, left.find(' '));
-  bool isUsers = !last.empty() && before->references.find(last) != std::string::npos;
-  if (gone.empty() && !isUsers) return;
-  const auto folder = openFolder(context, worktree);
-  if (isUsers && takeBackConflicts(context, folder, last)) gone.push_back(last);
-  if (gone.empty()) return;
-  Popped popped(context, *before, folder, changeTime(note));
-  for (const auto& commit : gone) {
-    if (!popped.takeOut(commit) || commit == last) continue;
-    auto subject = subjectOf(context, worktree, commit);
-    orLog(context, "git stash", successOf(gitRun(context, worktree, {"stash", "store", "-m", subject, commit})));
-  }
-  popped.leaveNoCommits(before->branch);
 }
 
 void keepLostReferences(const Context& context, const fs::path& note, const ReportLoss& report) {

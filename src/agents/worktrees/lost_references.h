@@ -25,12 +25,8 @@ struct RepositoryBefore {
 };
 RepositoryBefore readReferences(const fs::path& note);
 
-// Agents often check by `git stash && npm test; git stash pop`. Where there is nothing to stash, that pops an entry of
-// the user's. Before the agent's work is committed, this takes it out of the worktree and puts it back into the list.
-void returnStashes(const Context& context, const fs::path& note, const fs::path& worktree);
-
 // After the run: keeps the commits of lost branches and stashes, and removes the note. `report` gets the commands by
-// which the user can restore them, and work that the agent has left in a stash of its own.
+// which the user can restore them.
 using ReportLoss = std::function<void(std::string_view text)>;
 void keepLostReferences(const Context& context, const fs::path& note, const ReportLoss& report = {});
 

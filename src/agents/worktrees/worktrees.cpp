@@ -177,11 +177,6 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
 
 }  // namespace
 
-fs::path worktreesFolder(const Config& config) {
-  std::error_code unreadable;
-  return fs::weakly_canonical(config.dataFolder() / "worktrees", unreadable);
-}
-
 Result<> writeGitSettings(const Config& config) {
   const auto worktrees = worktreesFolder(config), file = worktrees / fileSystemSettings, link = worktrees / "link";
   TRY(files::makeFolders(worktrees, 0755));

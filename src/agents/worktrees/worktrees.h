@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
 #include "agents/run_record.h"
 #include "base/process.h"
@@ -13,8 +14,6 @@ namespace pelora::agents {
 
 // Gets each step in words, for whoever follows the run.
 using ReportProgress = std::function<void(const std::string& step)>;
-
-fs::path worktreesFolder(const Config& config);
 
 // For git in all programs. The settings of a repository tell of the file system of the user's checkout: whether it
 // knows letter case, rights and links. Worktrees get those of their own, which writeGitSettings() finds out.

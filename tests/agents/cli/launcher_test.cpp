@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/turn_folder.h"
 #include "agents/cli/agent_executables.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/machine.h"
@@ -68,7 +69,9 @@ TEST_F(Launching, ProgramsHaveWhatTheyHaveInATerminal) {
 
   // Also those that start before the shell has answered.
   auto plain = run(patience, launcher.newCLICommand(patience, "codex", {}));
-  auto folders = fmt::format("{0}:{1}/bundled:/usr/bin:{1}/go/bin:/bin", codex.parent_path().string(), home().string());
+  auto folders =
+      fmt::format("{0}/.programs:{1}:{2}/bundled:/usr/bin:{2}/go/bin:/bin", worktreesFolder(*bridge->config()).string(),
+                  codex.parent_path().string(), home().string());
   EXPECT_EQ(plain.output, folders + " shell of two\nlines  \n");
   auto more = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
   EXPECT_EQ(more.output, folders + " shell of two\nlines 1 \n");

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "agents/cli/own_stashes.h"
 #include "agents/runs/promote.h"
 #include "agents/runs/run_patch.h"
 #include "agents/runs/run_registry.h"
@@ -10,6 +11,7 @@
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "agents/worktrees/worktrees.h"
+#include "base/shell_command.h"
 #include "fakes/call.h"
 
 using testing::AllOf;
@@ -62,6 +64,13 @@ class RunChanges : public testing::Test {
   std::string commitIn(const fs::path& repository) {
     user.git({"commit", "-q", "--allow-empty", "-m", "More"}, repository);
     return user.git({"rev-parse", "HEAD"}, repository);
+  }
+  // What an agent's command prints.
+  std::string inShell(const std::string& line, const fs::path& folder) {
+    auto environment = Environment::ofThisProcess();
+    fakes::need(giveOwnStashes(environment, worktreesFolder(*user.bridge->config())));
+    Command command{.program = "sh", .arguments = {"-c", line + " 2>&1"}, .folder = folder, .environment = environment};
+    return pelora::run(user.patience, command).output;
   }
   std::string promote(const std::string& id) {
     Room room;
@@ -416,87 +425,43 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
   EXPECT_THAT(text::split(kept, "\n"), testing::UnorderedElementsAreArray(commits));
 }
 
-// As by `git stash && npm test; git stash pop`, where there is nothing to stash.
-TEST_F(RunChanges, HaveNothingThatTheUserHadPutAside) {
-  user.write("app/code", "one\ntwo\nkey\n");
-  user.write("app/[new].env", "secret\n");
-  user.git({"stash", "-q", "-u"});
-  const auto entry = user.git({"rev-parse", "stash"});
-  auto run = start(user.order("run-1"));
-  user.git({"stash", "pop"}, worktree);
-  user.write(worktree / "work", "done");
-  fakes::need(collect(*run));
-  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "work");
-  EXPECT_FALSE(fs::exists(worktree / "[new].env"));
-  EXPECT_EQ(user.git({"rev-parse", "stash"}), entry);
-
-  user.git({"config", "diff.context", "0"});
-  auto next = start(user.order("run-2"));
-  user.git({"stash", "pop"}, worktree);
-  user.write(worktree / "code", "one\ntwo\nkey, as the agent has changed it\n");
-  user.write(worktree / "half", "done");
-  user.git({"add", "half"}, worktree);
-  user.git({"stash", "push", "-q", "half"}, worktree);
-  fakes::need(collect(*next));
-  EXPECT_THAT(said, AllOf(HasSubstr("git stash store " + entry), HasSubstr("look before you promote")));
-  EXPECT_THAT(said, HasSubstr("The agent has left work in a stash"));
-}
-
-// What is promoted would have it, too.
-TEST_F(RunChanges, HaveNothingThatTheUserHadPutAsideInTheAgentsOwnCommits) {
+// Agents check by this.
+TEST_F(RunChanges, HaveNothingThatTheUserOrAnotherAgentHasPutAside) {
   user.write("app/key", "secret");
   user.git({"stash", "-q", "-u"});
+  user.git({"pack-refs", "--all"});
+  const auto entry = user.git({"stash", "list", "--format=%H"});
+  auto one = start(user.order("run-1"));
+  const auto worktreeOfOne = worktree;
+  auto two = start(user.order("run-2"));
+  EXPECT_THAT(inShell("git stash && true; git stash pop", worktree), HasSubstr("No stash entries found"));
+  user.write(worktreeOfOne / "src/one", "done");
+  user.write(worktree / "src/two", "done");
+  user.write(worktree / "code", "second\n");
+  EXPECT_THAT(inShell("cd src; git stash -u", worktreeOfOne), HasSubstr("WIP on work-run-1: "));
+  EXPECT_THAT(inShell(fmt::format("git -C {} stash push -u -m all", shellQuoted(worktree.string())), user.home()),
+              HasSubstr("On work-run-2: all"));
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+  inShell("git stash pop", worktreeOfOne);
+  inShell("git stash pop", worktree);
+  fakes::need(collect(*one));
+  fakes::need(collect(*two));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "src/one");
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-2"}), "code\nsrc/two");
+  EXPECT_EQ(user.git({"stash", "list", "--format=%H"}), entry);
+  EXPECT_THAT(said, Not(HasSubstr("stash")));
+}
+
+TEST_F(RunChanges, MayLieInAStashWhichTheReportNames) {
   auto run = start(user.order("run-1"));
-  commitIn(worktree);
-  user.git({"stash", "pop"}, worktree);
   user.write(worktree / "work", "done");
-  user.git({"add", "-A"}, worktree);
-  user.git({"commit", "-q", "-m", "Work"}, worktree);
+  inShell("git stash -u", worktree);
+  user.git({"gc", "-q", "--prune=now"});
   fakes::need(collect(*run));
-  EXPECT_EQ(user.git({"log", "--format=", "--name-only", "main..work-run-1", "--", "key"}), "");
-  EXPECT_EQ(user.git({"show", "work-run-1:work"}), "done");
-  EXPECT_NE(user.git({"stash", "list"}), "");
-  EXPECT_THAT(said, Not(HasSubstr("on no branch")));
-}
-
-TEST_F(RunChanges, HaveNothingOfAStashThatMeetsAConflict) {
-  user.write("app/key", "none\n");
-  user.commitAll("Key");
-  user.write("app/key", "secret\n");
-  user.write("app/code", "the user's\n");
-  user.write("app/new.env", "secret\n");
-  user.git({"stash", "-q", "-u"});
-  user.write("app/code", "newer\n");
-  user.commitAll("Newer");
-  auto run = start(user.order("run-1"));
-  EXPECT_FALSE(gitRun(user.patience, worktree, {"stash", "pop"}).succeeded());
-  user.write(worktree / "work", "done");
-  fakes::need(collect(*run));
-  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "work");
-  EXPECT_NE(user.git({"stash", "list"}), "");
-}
-
-TEST_F(RunChanges, KeepWhatTheAgentHasMadeOfSuchAConflict) {
-  user.write("app/code", "the user's\n");
-  user.git({"stash", "-q"});
-  user.write("app/code", "newer\n");
-  user.commitAll("Newer");
-  auto run = start(user.order("run-1"));
-  EXPECT_FALSE(gitRun(user.patience, worktree, {"stash", "pop"}).succeeded());
-  user.write(worktree / "code", "newer\nan hour's work\n");
-  EXPECT_FALSE(collect(*run));
-  EXPECT_EQ(fakes::need(files::read(worktree / "code")), "newer\nan hour's work\n");
-}
-
-TEST_F(RunChanges, KeepWhatTheUserHasTakenOutOfAStash) {
-  user.write("app/code", "one\ntwo\nthree\n");
-  user.git({"stash", "-q"});
-  auto run = start(user.order("run-1"));
-  user.git({"stash", "pop"});
-  user.write(worktree / "code", "one\ntwo\nthree\n");
-  fakes::need(collect(*run));
-  EXPECT_EQ(user.git({"diff", "--name-only", "main", "work-run-1"}), "code");
-  EXPECT_EQ(user.git({"stash", "list"}), "");
+  const auto command = said.find("git stash apply ");
+  ASSERT_NE(command, said.npos) << said;
+  (void)user.git({"stash", "apply", said.substr(command + 16, 40)}, worktree);
+  EXPECT_EQ(fakes::need(files::read(worktree / "work")), "done");
 }
 
 // Agents make them for their helpers.
