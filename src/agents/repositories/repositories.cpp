@@ -16,7 +16,14 @@ bool isCloneableGitURL(std::string_view url) {
 
 std::string sanitizeCodeAgentGitDiagnostic(std::string text) {
   static const re2::RE2 gitDiagnosticURLRe(R"((?i)(?:https?|ssh|git)://[^\s'"]+)");
+  static const re2::RE2 signIn("(?i)could not read (?:username|password)|authentication failed|\\(publickey");
   re2::RE2::GlobalReplace(&text, gitDiagnosticURLRe, "[repository URL]");
+  if (re2::RE2::PartialMatch(text, signIn)) {
+    text.insert(
+        0,
+        "git has no sign-in for this repository on this device, or one that has expired. Give it one there, by "
+        "`gh auth login`, an SSH key or a stored password, until `git fetch` works without a question. It says: ");
+  }
   return sanitizeManagedDiagnostic(text);
 }
 

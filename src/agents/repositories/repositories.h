@@ -41,7 +41,8 @@ class Repositories {
 // Whether it is the address of a remote repository that git can't take for anything else.
 bool isCloneableGitURL(std::string_view url);
 
-// Removes addresses and secrets from git's error messages, for pages and logs.
+// Git's error messages for pages and logs: without addresses and secrets, and with what to do where a sign-in is
+// missing.
 std::string sanitizeCodeAgentGitDiagnostic(std::string text);
 
 }  // namespace pelora::agents

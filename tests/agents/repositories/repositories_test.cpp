@@ -231,6 +231,16 @@ TEST_F(RepositoriesTest, AreFoundWhereTheyHaveBeenPrepared) {
             "the prepared workspace sync did not provide an expected base commit");
 }
 
+TEST(GitDiagnostics, TellWhatToDoWhereNobodyIsSignedIn) {
+  for (std::string words :
+       {"fatal: could not read Username for 'https://git.test': terminal prompts disabled",
+        "remote: Invalid username or token.\nfatal: Authentication failed for 'https://git.test/a/'",
+        "git@git.test: Permission denied (publickey,password)."}) {
+    EXPECT_THAT(sanitizeCodeAgentGitDiagnostic(words), StartsWith("git has no sign-in for this repository")) << words;
+  }
+  EXPECT_EQ(sanitizeCodeAgentGitDiagnostic("fatal: invalid reference: x"), "fatal: invalid reference: x");
+}
+
 TEST(CloneableURLs, LeadToOtherMachines) {
   for (auto url : {"git@host:org/repo.git", "https://host/org/repo", "ssh://host:22/~ann/c++",
                    "https://host/M%C3%BCller%20&%20S%C3%B6hne%20(2024)/app"}) {
