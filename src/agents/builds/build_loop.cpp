@@ -79,7 +79,7 @@ class Loop {
   BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result) {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
-    result = {command, tailLines(outcome.output, linesShown), outcome.passed};
+    result = {command, tailLines(outcome.output, linesShown), outcome.passed, outcome.isGuess};
     tellCommand(outcome);
     return outcome;
   }
@@ -226,6 +226,14 @@ std::string Loop::nextTask() {
   if (!work_ && work_.error().is(unfinished)) {
     task += fmt::format("\nWHAT YOU HAVE LEFT COULD NOT BE COMMITTED:\n{}\nBring that to an end, then stop.\n",
                         work_.error().text());
+  }
+  for (const auto* step : {&built_, &tested_}) {
+    if (step->passed || !step->isGuess) continue;
+    task += fmt::format(
+        "\nNobody has named the command `{}`: it is the usual one for such projects. If this one needs another, leave "
+        "the project as it is, and name that in your last words.\n",
+        step->command);
+    break;
   }
   if (std::exchange(mustMend_, false)) {
     task += fmt::format(

@@ -33,7 +33,7 @@ std::string BuildReport::unfinished() const {
     return open;
   }
   for (const auto* result : {&buildResult, &testResult}) {
-    if (*result && !(*result)->passed) add(fmt::format("`{}` fails", (*result)->command));
+    if (*result && !(*result)->passed) add(fmt::format("`{}` fails", (*result)->command), (*result)->doubt());
   }
   if (!judgeFailure.empty()) add("Nobody could judge whether the criteria are met", judgeFailure);
   for (const auto& each : criteria.value_or(std::vector<CriterionResult>())) {

@@ -8,11 +8,16 @@ namespace pelora::agents {
 struct BuildCheckResult {
   std::string command, output;
   bool passed = false;
+  bool isGuess = false;  // nobody has named the command
+
+  // For a list of what has failed.
+  std::string_view doubt() const { return isGuess ? "Pelora's guess: name another command if yours differs" : ""; }
 
   void members(auto&& json) {
     json("cmd", command);
     json("ok", passed);
     json("output", output, json::OmitEmpty);
+    json("isGuess", isGuess, json::OmitEmpty);
   }
 };
 

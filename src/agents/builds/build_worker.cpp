@@ -117,6 +117,7 @@ class BuildWorker : AutoBuildDeps {
   // Found before the agent works, and kept for the whole build, so that it can't choose its own tests.
   Result<> pinCommands() {
     const auto detected = detectBuildTestCommands(project_);
+    if (detected.isGuess) guessed_ = {detected.buildCmd, detected.testCmd};
     run_->update([&](RunRecord& run) { pinVerificationCommands(run.build, detected); });
     const auto run = run_->record();
     TRY_IN("persist verification commands", persistRunManifest(*task_.bridge.config(), run));
@@ -278,7 +279,7 @@ class BuildWorker : AutoBuildDeps {
     if (!RE2::PartialMatch(command, queue)) silence = std::min<std::chrono::minutes>(silence, 1h);
     auto done = runShellCommand(context_, project_, command, command == run.build.testCmd, silence);
     if (!context_.ended()) trouble_.clear();
-    return {command, printed(done), done.ok};
+    return {command, printed(done), done.ok, text::isOneOf(command, guessed_)};
   }
 
   Judgement judge(std::string_view diff, std::string_view verification) override {
@@ -371,7 +372,8 @@ class BuildWorker : AutoBuildDeps {
   ReviewCriteria criteria_;
   Snapshot saved_;  // the last one, until the agent goes on
   std::set<std::string> warned_;
-  std::string installedFor_;  // the commit whose packages are there; empty: those of the start
+  std::vector<std::string> guessed_;  // commands that nobody has named
+  std::string installedFor_;          // the commit whose packages are there; empty: those of the start
   bool hasWorked_ = false;
   std::string words_;                 // of the agent's last turn
   std::optional<Error> stillAtWork_;  // an agent that nobody could end

@@ -50,12 +50,24 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
   return fmt::format("\n{}", makefile).find(fmt::format("\n{}:", target)) != std::string::npos;
 }
 
+// The first configuration that the project offers for this system, if any.
+std::string cmakePresetOf(const fs::path& workspace) {
+  if (!fileExists(workspace / "CMakePresets.json")) return {};
+  const Command list{.program = "cmake", .arguments = {"--list-presets"}, .folder = workspace};
+  std::string name;
+  RE2::PartialMatch(run(Context().within(10s), list).output, R"re((?m)^  "([^"]+)")re", &name);
+  return name;
+}
+
 // They build in a folder of their own, so that no other configuration is lost.
 DetectedCommands compiledProjectCommands(const fs::path& workspace) {
   auto has = [&](const char* file) { return fileExists(workspace / file); };
   if (has("CMakeLists.txt")) {
-    return {"ctest --test-dir build/checked --output-on-failure",
-            "cmake -S . -B build/checked && cmake --build build/checked -j 2"};
+    const auto preset = cmakePresetOf(workspace);
+    // Some presets build several configurations, of which this is the usual one.
+    return {fmt::format("ctest --test-dir build/checked --output-on-failure{}", preset.empty() ? "" : " -C Debug"),
+            fmt::format("cmake {} -B build/checked && cmake --build build/checked -j 2",
+                        preset.empty() ? "-S ." : "--preset " + shellQuoted(preset))};
   }
   if (has("meson.build")) {
     return {"meson test -C build/checked", "meson setup build/checked && meson compile -C build/checked"};
@@ -123,8 +135,10 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
   auto usual = isPython ? DetectedCommands{"pytest", ""} : compiledProjectCommands(workspace);
   // Without its tool, each iteration would fail, and no agent could mend that.
   const std::string_view program = text::split(usual.testCmd, " ").front();
-  bool isOwn = program.starts_with("./");
-  return isOwn || findProgram(program, gateEnvironment(workspace).get("PATH")) ? usual : DetectedCommands();
+  bool isThere = program.starts_with("./") || findProgram(program, gateEnvironment(workspace).get("PATH"));
+  if (!isThere) return {};
+  usual.isGuess = true;
+  return usual;
 }
 
 void pinVerificationCommands(BuildRecord& build, const DetectedCommands& detected) {

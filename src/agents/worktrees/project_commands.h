@@ -12,6 +12,7 @@ namespace pelora::agents {
 
 struct DetectedCommands {  // empty: the workspace has no such gate
   std::string testCmd, buildCmd;
+  bool isGuess = false;  // usual for such projects, but this one may need others
 };
 DetectedCommands detectBuildTestCommands(const fs::path& workspace);
 

@@ -10,7 +10,9 @@ constexpr std::size_t roomForDiff = 50'000;
 
 std::string resultLine(std::string_view what, const std::optional<agents::BuildCheckResult>& result) {
   if (!result) return {};
-  return fmt::format("- {} `{}`: {}\n", what, result->command, result->passed ? "passed" : "failed");
+  if (result->passed) return fmt::format("- {} `{}`: passed\n", what, result->command);
+  auto doubt = result->doubt();
+  return fmt::format("- {} `{}`: failed{}\n", what, result->command, doubt.empty() ? "" : fmt::format(" ({})", doubt));
 }
 
 std::string criterionLine(const agents::CriterionResult& criterion) {

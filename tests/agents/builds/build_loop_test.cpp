@@ -253,6 +253,14 @@ TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
   EXPECT_THAT(tasks.at(0), HasSubstr("do that yourself before you stop"));
 }
 
+TEST_F(BuildLoopTest, ACommandThatNobodyHasNamedIsToldAsAGuess) {
+  ON_CALL(build, runCmd).WillByDefault([](const std::string& command) {
+    return BuildCheckResult{command, "Which database?", command != "make", true};
+  });
+  EXPECT_THAT(run().unfinished(), HasSubstr("- `make` fails (Pelora's guess: name another command"));
+  EXPECT_THAT(tasks.at(1), HasSubstr("Nobody has named the command `make`"));
+}
+
 TEST_F(BuildLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
   ON_CALL(build, snapshot).WillByDefault([&]() -> Result<Snapshot> {
     if (tasks.size() == 1) return fail(unfinished, "a rebase is under way");

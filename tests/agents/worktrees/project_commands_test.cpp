@@ -49,6 +49,25 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
   }
 }
 
+TEST(GateCommands, ConfigureAsTheProjectOffersIt) {
+  fakes::Folder folder;
+  fakes::need(files::create(folder.path() / "CMakeLists.txt",
+                            "cmake_minimum_required(VERSION 3.21)\nproject(shop NONE)\nenable_testing()\n"
+                            "if(NOT DATABASE)\nmessage(FATAL_ERROR \"Which database?\")\nendif()\n"
+                            "add_test(NAME sale COMMAND cmake -E echo sold)\n"));
+  fakes::need(files::create(folder.path() / "CMakePresets.json",
+                            R"({"version": 3, "configurePresets": [
+      {"name": "windows", "condition": {"type": "equals", "lhs": "${hostSystemName}", "rhs": "Windows"}},
+      {"name": "base", "hidden": true, "cacheVariables": {"DATABASE": "sqlite"}},
+      {"name": "for developers", "inherits": "base", "generator": "Unix Makefiles", "binaryDir": "out"}]})"));
+  const auto detected = detectBuildTestCommands(folder.path());
+  for (const auto& line : {detected.buildCmd, detected.testCmd}) {
+    const auto done = runShellCommand(fakes::patience(), folder.path(), line);
+    EXPECT_TRUE(done.ok) << line << "\n" << done.output;
+  }
+  EXPECT_FALSE(fs::exists(folder.path() / "out"));
+}
+
 TEST(GateCommands, PreferWhatWasAskedFor) {
   BuildRecord build{.buildCmd = " ", .testCmd = " make check "};
   pinVerificationCommands(build, {"npm test", "npm run build"});
