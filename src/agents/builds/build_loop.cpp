@@ -79,6 +79,12 @@ class Loop {
   BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result) {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
+    bool hasNone = outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos;  // of ctest
+    if (hasNone) {
+      tell("warning", "message", fmt::format("`{}` has found no tests.", command));
+      result.reset();
+      return {.passed = true};
+    }
     result = {command, tailLines(outcome.output, linesShown), outcome.passed, outcome.isGuess};
     tellCommand(outcome);
     return outcome;

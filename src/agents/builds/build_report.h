@@ -80,6 +80,9 @@ struct BuildReport {
 bool isUntested(const RunRecord& run);
 inline constexpr auto nothingTested = "Nothing was built or tested, as no command for that was given or found.";
 
+// The same for tests alone: `testsPassed` without a `testResult`.
+inline constexpr auto noTests = "No tests have run: there is no command for them, or it has found none.";
+
 // A report as a frame. It has every member, where the record leaves out empty ones.
 std::string reportFrame(const BuildReport& report);
 

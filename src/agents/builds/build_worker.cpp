@@ -90,6 +90,8 @@ class BuildWorker : AutoBuildDeps {
     }
     if (isUntested(run))
       emit_(fmt::format("{}{} Name one when you start a build.\n", gapAfterAgent(run), nothingTested));
+    else if (report.testsPassed && !report.testResult)
+      emit_(fmt::format("{}{}\n", gapAfterAgent(run), noTests));
     auto told = finalizeDiff(task_.bridge, ending, *run_, emit_, open.empty() ? "" : run.startCommit);
     return committed ? told : committed;
   }

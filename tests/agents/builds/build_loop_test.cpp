@@ -253,6 +253,16 @@ TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
   EXPECT_THAT(tasks.at(0), HasSubstr("do that yourself before you stop"));
 }
 
+TEST_F(BuildLoopTest, TestsThatAreNotFoundHaveNotPassed) {
+  ON_CALL(build, runCmd).WillByDefault([](const std::string& command) {
+    return BuildCheckResult{command, command == "make" ? "built" : "No tests were found!!!\n", true};
+  });
+  EXPECT_CALL(build, judge("diff", testing::Not(HasSubstr("TEST"))));
+  auto report = run();
+  EXPECT_FALSE(report.testResult);
+  EXPECT_THAT(types, testing::Contains("warning"));
+}
+
 TEST_F(BuildLoopTest, ACommandThatNobodyHasNamedIsToldAsAGuess) {
   ON_CALL(build, runCmd).WillByDefault([](const std::string& command) {
     return BuildCheckResult{command, "Which database?", command != "make", true};
