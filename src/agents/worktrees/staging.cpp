@@ -68,14 +68,14 @@ bool isBuilt(const fs::path& file, Workers workers) {
   return name.ends_with(".pyc") || (!isLibrary && std::ranges::any_of(beginnings, begins));
 }
 
-// Whether it is another worktree of the user's repository, as agents make them for their helpers. Those have branches.
-bool isOtherWorktree(const LeftFiles& left, const fs::path& folder) {
-  auto own = gitFolderOf(left.folder.path / folder);
-  std::error_code missing;
-  return own && fs::equivalent(own->parent_path(), left.head.ownFolder.parent_path(), missing);
+// Whether it is another worktree or a clone of the user's repository, as agents make them for their helpers.
+bool isOtherCopy(const Context& context, const RunRecord& run, const LeftFiles& left, const fs::path& folder) {
+  const auto place = (left.folder.path / folder / "").parent_path();
+  const Variables here{{"GIT_CEILING_DIRECTORIES", place.parent_path()}};  // else git looks above it, too
+  return gitRun(context, place, {"cat-file", "-e", run.startCommit}, here).succeeded().has_value();
 }
 
-// Notes the new files that stay out of commits until git gets to know them: other worktrees, those that were built, and
+// Notes the new files that stay out of commits until git gets to know them: other copies, those that were built, and
 // those that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, also links in the place
 // of such folders. Merged into the checkout, these would replace what is there: git doesn't spare what it ignores.
 void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers) {
@@ -86,8 +86,8 @@ void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& 
   std::set<std::string_view> leftOut(known.begin(), known.end());
   std::string users;
   for (auto name : others) {
-    bool isLeftOut =
-        name.ends_with('/') ? isOtherWorktree(left, name) : run.isBuild() && isBuilt(left.folder.path / name, workers);
+    bool isLeftOut = name.ends_with('/') ? isOtherCopy(context, run, left, name)
+                                         : run.isBuild() && isBuilt(left.folder.path / name, workers);
     if (isLeftOut) leftOut.insert(name);
     if (!isThere(checkout / name) || leadsOut(checkout, fs::path(name).parent_path())) continue;  // git would give up
     users.append(name).append(dirExists(checkout / name) && !name.ends_with('/') ? "/" : "").push_back('\0');
@@ -291,7 +291,7 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   dropLocks(context, left);
   showHidden(context, left);
   for (const auto& repository : left.repositories) {  // the agent may have added it
-    if (!isOtherWorktree(left, repository)) continue;
+    if (!isOtherCopy(context, run, left, repository)) continue;
     orLog(context, "git update-index", updateIndex(context, worktree, {"--force-remove", "--", repository}));
   }
   hideToolFolders(context, worktree);

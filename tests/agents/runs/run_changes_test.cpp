@@ -465,10 +465,13 @@ TEST_F(RunChanges, MayLieInAStashWhichTheReportNames) {
 }
 
 // Agents make them for their helpers.
-TEST_F(RunChanges, HaveNoOtherWorktreesOfTheRepository) {
-  auto run = start(user.order("run-1"));
+TEST_F(RunChanges, HaveNoOtherCopiesOfTheRepository) {
+  auto order = user.order("run-1");
+  order.startCommit = user.git({"rev-parse", "main"});
+  auto run = start(order);
   for (const auto* name : {"one", "two"})
     user.git({"worktree", "add", "-q", fmt::format(".worktrees/{}", name)}, worktree);
+  user.git({"clone", "-q", worktree, worktree / ".worktrees/three"});
   user.git({"add", ".worktrees/two"}, worktree);
   user.write(worktree / "work", "done");
   fakes::need(collect(*run));
