@@ -39,7 +39,8 @@ Result<> giveOwnStashes(Environment& agent, const fs::path& worktrees) {
                                 shellQuoted(worktrees.native()), script);
   TRY(files::makeFolders(folder, 0755));
   if (files::read(file).value_or("") != ours) TRY(files::replace(file, ours, 0755));
-  agent.set("PATH", first + path);
+  bool mayRun = findProgram("git", folder.native()).has_value();  // some disks are mounted without that
+  if (mayRun) agent.set("PATH", first + path);
   return {};
 }
 
