@@ -106,10 +106,14 @@ void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& 
 void hideToolFolders(const Context& context, const fs::path& worktree) {
   const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   for (const fs::path file : listedNames(listed)) {
-    const auto folder = file.parent_path(), name = file.filename();
+    // Where CMake was ended before it had written its cache, only this folder tells.
+    const auto ofCMake = file.native().find("/CMakeFiles/");
+    const bool isCMakes = ofCMake != std::string::npos;
+    const fs::path folder = isCMakes ? fs::path(file.native().substr(0, ofCMake)) : file.parent_path();
+    const auto name = file.filename();
     bool isMark = name == "CACHEDIR.TAG" ||
                   (name == "pyvenv.cfg" && folder.filename().native().find("env") != std::string::npos) ||
-                  (name == "CMakeCache.txt" && !fileExists(worktree / folder / "CMakeLists.txt")) ||
+                  (isCMakes && !fileExists(worktree / folder / "CMakeLists.txt")) ||
                   (folder.filename() == "node_modules" && name.native().starts_with('.'));
     if (!isMark || folder.empty() || fileExists(worktree / folder / ".gitignore")) continue;
     auto known = gitAnswer(context, worktree, {"ls-files", "--", folder}, {{"GIT_LITERAL_PATHSPECS", "1"}});

@@ -133,7 +133,7 @@ TEST_F(RunChanges, IncludeNothingThatIsMadeAgainOrTheUsersOwn) {
   user.write(worktree / ".gitignore", "");
   for (const auto* file :
        {"web/node_modules/.package-lock.json", "web/node_modules/a/package.json", "env/pyvenv.cfg", "env/lib/a.pyc",
-        "out/CMakeCache.txt", "out/Testing/LastTest.log", "own/CMakeCache.txt", "own/CMakeLists.txt",
+        "out/CMakeFiles/3.25/a.cmake", "out/Testing/LastTest.log", "own/CMakeCache.txt", "own/CMakeLists.txt",
         "tests/node_modules/a/package.json", "backend/pyvenv.cfg", "backend/app.py"}) {
     user.write(worktree / file, "made\n");
   }
