@@ -30,7 +30,7 @@ class Loop {
       tell("iteration", "n", n, "max", caps_.maxIterations);
       deps_.beginIteration(report_);
       if (!tryToIterate()) break;
-      if (!isStuck_) continue;
+      if (!isStuck()) continue;
       tell("warning", "message", "The agent has changed nothing more, so another iteration would end as this one.");
       break;
     }
@@ -121,7 +121,7 @@ class Loop {
     if (!judgement.failure.empty() && !context_.ended()) judgement = deps_.judge(work_->diff, verification);
     auto verdict = fmt::format("{} {}", built_.passed, tested_.passed);
     for (const auto& each : judgement.results) verdict += fmt::format(" {}", nameOf(each.status));
-    isStuck_ = verdict == std::exchange(verdict_, verdict);
+    idle_ = verdict == std::exchange(verdict_, verdict) ? idle_ + 1 : 0;
     report_.judgedCommit = work_->commit;
     for (const auto& each : judgement.results) {
       tell("criterion", "id", each.id, "status", each.status, "reason", each.reason);
@@ -164,7 +164,9 @@ class Loop {
     return failed(work_.error().in(step));
   }
 
-  bool isLast() const { return isStuck_ || report_.iterations >= caps_.maxIterations; }
+  // Once, an agent may have ended its turn with a question, or believed that it was done.
+  bool isStuck() const { return idle_ > 1; }
+  bool isLast() const { return isStuck() || report_.iterations >= caps_.maxIterations; }
 
   std::string nextTask();
 
@@ -184,7 +186,7 @@ class Loop {
   BuildCheckResult installed_, built_, tested_;
   bool mustMend_ = false;  // what the last review has found
   std::string verdict_;    // on what the agent has left; what the commands write changes with each iteration
-  bool isStuck_ = false;   // neither has changed since the iteration before
+  int idle_ = 0;           // iterations, up to now, in which neither has changed
 };
 
 // The findings of a review, for the agent.
@@ -205,6 +207,7 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
       "- Make the necessary edits directly. Do not re-read a file you just wrote or re-run git status/git diff "
       "repeatedly to confirm your own edits.\n"
       "{}\n"
+      "- Nobody answers what you ask when you end the turn: decide by yourself, and say what you have decided.\n"
       "- Packages that you add to the project's list are installed after this turn, should you have no network.\n"
       "- Do not commit; the harness commits and opens the PR for you.\n"
       "- Work in this folder, on its branch: nothing else is looked at.\n"

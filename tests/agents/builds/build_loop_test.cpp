@@ -121,13 +121,13 @@ TEST_F(BuildLoopTest, EndsWhenTheAgentHasNothingLeftToDo) {
     ++commits;  // it writes a report
     return BuildCheckResult{.command = command, .passed = true};
   });
-  EXPECT_EQ(run().iterations, 3);
+  EXPECT_EQ(run().iterations, 4) << "it may have asked something, and decides by itself now";
 
   judged = 9;  // now all is met, but the agent doesn't mend what the review has found
   ON_CALL(build, review).WillByDefault(Return(ReviewResult{.findings = {{Severity::major, "no test"}}}));
   auto report = run();
-  EXPECT_EQ(report.iterations, 2);
-  EXPECT_EQ(report.reviewRemediations, 1);
+  EXPECT_EQ(report.iterations, 3);
+  EXPECT_EQ(report.reviewRemediations, 2);
   EXPECT_EQ(report.checkOutcomes.size(), 1u);
 }
 

@@ -541,7 +541,7 @@ TEST_F(BuildsTest, InstallPackagesWheneverTheAgentHasChangedTheirList) {
   roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"no"}]})";
   auto wanted = request();
   wanted.testCmd = "npm test";
-  wanted.caps.maxIterations = 5;
+  wanted.caps.maxIterations = 4;
   build(wanted);
   EXPECT_EQ(read("called"), "install\ntest\ninstall\ntest\ninstall\ntest\ntest\n") << "the first one failed";
 }
