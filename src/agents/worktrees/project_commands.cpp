@@ -120,6 +120,14 @@ std::string inUTF8(std::string_view line) {
   return RE2::FullMatch(read, japanese) ? read : latin;
 }
 
+// The project's environment may lend it from the system, whose own program doesn't see the environment's packages.
+std::string pytestFor(const fs::path& workspace) {
+  const auto python = pythonEnvironmentOf(workspace);
+  bool isLent = !python.empty() && !fileExists(python / "bin/pytest") &&
+                findProgram("pytest", gateEnvironment(workspace).get("PATH"));
+  return isLent ? "python3 -m pytest" : "pytest";
+}
+
 }  // namespace
 
 DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
@@ -132,7 +140,7 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
                         makeHasTarget(makefile, "build") ? "make build" : ""};
   if (!make.testCmd.empty() || !make.buildCmd.empty()) return make;
   bool isPython = fileExists(workspace / "pyproject.toml") || fileExists(workspace / "setup.py");
-  auto usual = isPython ? DetectedCommands{"pytest", ""} : compiledProjectCommands(workspace);
+  auto usual = isPython ? DetectedCommands{pytestFor(workspace), ""} : compiledProjectCommands(workspace);
   // Without its tool, each iteration would fail, and no agent could mend that.
   const std::string_view program = text::split(usual.testCmd, " ").front();
   bool isThere = program.starts_with("./") || findProgram(program, gateEnvironment(workspace).get("PATH"));

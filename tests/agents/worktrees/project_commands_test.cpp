@@ -27,6 +27,7 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
       {{{"package.json", "{}"}, {"Cargo.toml", ""}}, "cargo test", "cargo build"},
       {{{"Makefile", "build: x\n test:\ntest.unit:\n"}, {"setup.py", ""}}, "", "make build"},
       {{{"Makefile", "all:\n"}, {"setup.py", ""}}, "pytest", ""},
+      {{{"setup.py", ""}, {".venv/pyvenv.cfg", ""}}, "python3 -m pytest", ""},
       {{{"CMakeLists.txt", ""}, {"Makefile", "all:\n"}},
        "ctest --test-dir build/checked --output-on-failure",
        "cmake -S . -B build/checked && cmake --build build/checked -j 2"},
@@ -35,7 +36,8 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
       {{{"build.gradle", ""}}, "", ""},  // which isn't installed
       {{}, "", ""}};
   fakes::Folder programs;
-  for (const auto* name : {"ctest", "dotnet", "pytest"}) fakes::need(files::create(programs.path() / name, "", 0755));
+  for (const auto* name : {"ctest", "dotnet", "pytest", "python3"})
+    fakes::need(files::create(programs.path() / name, "", 0755));
   fakes::Variable path("PATH", programs.path());
   for (const auto& [contents, test, build] : cases) {
     fakes::Folder folder;
