@@ -40,7 +40,7 @@ std::string plannerDiversionReason(std::string_view requested, std::string_view 
 Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(error.text()), error.kind()); }
 
 // Cut only once it has no secrets: what tells one, such as the first line of a key, may stand far above it.
-std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecrets(tailLines(outcome.output, 1000)); }
+std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecrets(summaryOf(outcome)); }
 
 // On the user's clock, so long from now: "02:14".
 std::string timeOfDay(Duration fromNow) {

@@ -201,6 +201,17 @@ std::string tailLines(std::string_view text, std::size_t most) {
   return fmt::format("{}", fmt::join(lines.end() - std::ptrdiff_t(std::min(most, lines.size())), lines.end(), "\n"));
 }
 
+std::string summaryOf(const ShellOutcome& outcome) {
+  constexpr std::size_t most = 1000, shown = 12;
+  auto summary = tailLines(outcome.output, most);
+  if (outcome.ok) return summary;
+  static const RE2 failure(R"(^\s*(not ok \d|--- FAIL: )|\*\*\*(Failed|Exception|Timeout))");
+  const auto lines = text::split(outcome.output, "\n");
+  auto first = std::ranges::find_if(lines, [](auto line) { return RE2::PartialMatch(line, failure); });
+  if (std::size_t(lines.end() - first) <= 2 * shown) return summary;
+  return fmt::format("{}\n\nThe first failure:\n{}", summary, fmt::join(first, first + shown, "\n"));
+}
+
 std::string legible(std::string_view text) {
   constexpr std::size_t longestLine = 1000;  // characters
   std::string shown;

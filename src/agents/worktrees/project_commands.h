@@ -34,6 +34,10 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
 
 std::string tailLines(std::string_view text, std::size_t most);
 
+// Its last lines, with the first failure behind them if that stands above: TAP, Go and CTest print one where it
+// happens, and go on for long. People and models are shown an end of this.
+std::string summaryOf(const ShellOutcome& outcome);
+
 // Cuts endless lines, and reads those that aren't in UTF-8 as Japanese or Latin-1.
 std::string legible(std::string_view text);
 

@@ -131,5 +131,18 @@ TEST(GateCommands, AreToldByTheirLastLines) {
             "Straße, élève, grüße\nりんごの\nx 表示\r\n関数\uFFFD\uFFFD");
 }
 
+TEST(GateCommands, AreToldByTheirFirstFailureToo) {
+  const std::string passed = text::join(std::vector<std::string>(30, "ok"), "\n");
+  for (const std::string failure :
+       {"not ok 5 - t4", "    --- FAIL: TestSum (0.00s)", " 3/40 Test #3: sum ...***Failed  0.1 sec"}) {
+    const auto above = "ok\n" + failure + "\n  4 == 5\n" + passed;
+    EXPECT_THAT(summaryOf({above, false}),
+                testing::HasSubstr("ok\n\nThe first failure:\n" + failure + "\n  4 == 5\nok"));
+    EXPECT_EQ(summaryOf({above, true}), above);
+    const auto atEnd = passed + "\n" + failure + "\n  4 == 5";
+    EXPECT_EQ(summaryOf({atEnd, false}), atEnd);
+  }
+}
+
 }  // namespace
 }  // namespace pelora::agents
