@@ -1,7 +1,6 @@
 #include "agents/builds/build_worker.h"
 
 #include <fmt/chrono.h>
-#include <re2/re2.h>
 
 #include <map>
 #include <set>
@@ -273,13 +272,9 @@ class BuildWorker : AutoBuildDeps {
     }
     if (!turn) return {.command = command};
     trouble_ = fmt::format("`{}` hadn't ended", command);
-    // One that hangs may cost an hour, but not the night: the agent can mend it, and other builds wait for their turn.
-    // Only in a cluster's queue may it wait longer without a word.
-    static const RE2 queue(R"(\b(srun|salloc|sbatch|qsub|bsub)\b)");
     const Duration left = context_.deadline().value_or(Clock::now()) - Clock::now();
-    auto silence = std::chrono::ceil<std::chrono::minutes>(left / 2);
-    if (!RE2::PartialMatch(command, queue)) silence = std::min<std::chrono::minutes>(silence, 1h);
-    auto done = runShellCommand(context_, project_, command, command == run.build.testCmd, silence);
+    auto done =
+        runShellCommand(context_, project_, command, command == run.build.testCmd, longestSilenceOf(command, left));
     if (!context_.ended()) trouble_.clear();
     return {command, printed(done), done.ok, text::isOneOf(command, guessed_)};
   }

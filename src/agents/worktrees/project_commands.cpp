@@ -195,6 +195,15 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
   return {legible(shownInTerminal(output)), done.has_value()};
 }
 
+// One that hangs may cost an hour, but not the night: the agent can mend it, and other builds wait for their turn. Only
+// in a cluster's queue may it wait longer without a word. Near the end of the time, that ends it: many tests are silent
+// for minutes, and haven't failed.
+Duration longestSilenceOf(std::string_view command, Duration left) {
+  static const RE2 queue(R"(\b(srun|salloc|sbatch|qsub|bsub)\b)");
+  const std::chrono::minutes longest = RE2::PartialMatch(command, queue) ? 24h : 1h;
+  return std::clamp(std::chrono::ceil<std::chrono::minutes>(left / 2), 10min, longest);
+}
+
 std::string tailLines(std::string_view text, std::size_t most) {
   while (text.ends_with('\n')) text.remove_suffix(1);
   const auto lines = text::split(text, "\n");

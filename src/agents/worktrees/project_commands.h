@@ -32,6 +32,9 @@ struct ShellOutcome {
 ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line, bool isTest = false,
                              Duration longestSilence = 1h);
 
+// For a command of a build with so much time left.
+Duration longestSilenceOf(std::string_view command, Duration left);
+
 std::string tailLines(std::string_view text, std::size_t most);
 
 // Its last lines, with the first failure behind them if that stands above: TAP, Go and CTest print one where it

@@ -106,6 +106,13 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   EXPECT_EQ(watching.output, "Watching\n\nEnded, as it had printed nothing for 1s\n");
 }
 
+TEST(GateCommands, MayBeSilentForAPartOfTheTimeThatIsLeft) {
+  EXPECT_EQ(longestSilenceOf("npm test", 24h), 1h);
+  EXPECT_EQ(longestSilenceOf("npm test", 50min), 25min);
+  EXPECT_EQ(longestSilenceOf("npm test", 3min), 10min) << "it hasn't failed: the time is up first";
+  EXPECT_EQ(longestSilenceOf("srun make check", 24h), 12h);
+}
+
 TEST(GateCommands, LeaveNoServersBehind) {
   fakes::Folder folder;
   auto patience = fakes::patience();
