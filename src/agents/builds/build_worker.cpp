@@ -85,6 +85,7 @@ class BuildWorker : AutoBuildDeps {
     auto open = report.unfinished();
     if (!open.empty()) {
       if (!unanswered.empty() && !report.stopped) open += "\n- " + unanswered;
+      if (report.judgedCommit.empty()) open += before_;
       emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
     }
     if (isUntested(run))
@@ -141,6 +142,9 @@ class BuildWorker : AutoBuildDeps {
   // Stored for the next process, which reports on the build if this one is killed. What the agent does now isn't
   // judged.
   void beginIteration(const BuildReport& soFar) override {
+    const auto& judged = soFar.judgedCommit;
+    if (!judged.empty())
+      before_ = fmt::format("\n\nBefore them, at {:.8}, only this was missing:{}", judged, soFar.unfinished());
     auto run = run_->record();
     auto report = soFar;
     report.keepOnlyFor("");
@@ -372,6 +376,7 @@ class BuildWorker : AutoBuildDeps {
   std::vector<std::string> guessed_;  // commands that nobody has named
   std::string installedFor_;          // the commit whose packages are there; empty: those of the start
   bool hasWorked_ = false;
+  std::string before_;                // what was missing at the commit that was judged last, for the user
   std::string words_;                 // of the agent's last turn
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
   std::string lacks_;                 // what of the user's isn't in the worktree, for its agent

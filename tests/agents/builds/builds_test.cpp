@@ -342,6 +342,21 @@ TEST_F(BuildsTest, TellFirstWhatIsMissing) {
   EXPECT_THAT(toldOf(build(wanted)), testing::Not(HasSubstr("Proposed changes"))) << "there are none";
 }
 
+// The time is mostly up while the agent is at work.
+TEST_F(BuildsTest, TellHowFarTheyHadComeBeforeTheirLastChanges) {
+  roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"half of it"}]})";
+  auto limited = context.child();
+  agent.work = [&](auto&, const TurnTask& task) {
+    const auto turns = agent.tasks.size();
+    if (turns == 2) limited.cancel(Error("context deadline exceeded", errors::timedOut));
+    return files::replace(task.folder / "code", fmt::format("done {}\n", turns), 0644);
+  };
+  auto ended = finished([&](BuildHooks hooks) { return builds.start(limited, request(), std::move(hooks)); });
+  const auto judged = git({"rev-parse", ended.branch + "~"}).substr(0, 8);
+  EXPECT_THAT(toldOf(ended), HasSubstr("- Nobody has tested and judged the last changes\n\nBefore them, at " + judged +
+                                       ", only this was missing:\n- Not met: It is done (half of it)\n\nProposed"));
+}
+
 TEST_F(BuildsTest, NameTheQuestionThatNobodyHasAnswered) {
   auto limited = context.child();
   agent.work = [&](const Context& working, const TurnTask& task) {
