@@ -42,6 +42,9 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
     EXPECT_EQ(statuses(),
               "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
   }
+  roles.answer = fail("the plan is used up");
+  EXPECT_EQ(judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests", "done").results.at(0).reason,
+            "judge unavailable: the plan is used up");
 }
 
 TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
