@@ -90,7 +90,8 @@ Result<runtime::Provider> Search::look(const Executor& executor, bool byAnother)
   if (lifecycleExecutorBlank(executor)) {
     if (fallback.empty() || isLeftOut(fallback)) return nobody();
     auto provider = TRY(resolve(fallback));
-    if (!provider.instance.ready()) return runtime::notReady(provider.instance);
+    const auto& instance = provider.instance;
+    if (!instance.ready()) return runtime::notReady(instance, instance.label + " is not ready on this desktop");
     return provider;
   }
   if (instances_.empty()) {

@@ -89,7 +89,7 @@ TEST_F(RuntimeSelectionTest, FindsWhoeverFitsTheProfile) {
       {"{}", {none, undelegated, "", ""}, std::string(nobody)},
       {"{}",
        {none, undelegated, "cursor-desktop", ""},
-       std::string(nobody) + ": AI runtime provider is not ready on this desktop: sign in"},
+       std::string(nobody) + ": scripted is not ready on this desktop: sign in"},
       {"{}", other, "codex-desktop gpt-b forced_self_review"},
 
       {R"({"EffectiveExecutor":{"Transport":"STDIO"}})", codex, "claude-desktop "},
