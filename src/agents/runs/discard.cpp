@@ -246,7 +246,8 @@ void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& run
   auto held = run->lifecycle.take(context);
   const auto record = run->record();
   const auto unused = Time::now() - record.finishedAt;
-  if (!held || (isThreads && unused < std::min(timeOfPackages, age))) return;
+  const bool mayGoOn = isThreads || record.remoteSessionID != 0;
+  if (!held || (mayGoOn && unused < std::min(timeOfPackages, age))) return;
   auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!locked || isInUse(runs, worktree)) return;
   bool isOver = isThreads ? unused > 2 * timeInSight : record.id.empty() || isOld(record, age);

@@ -257,6 +257,10 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
   EXPECT_TRUE(clear());
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? vendor/");
 
+  run->update([](RunRecord& run) { run.remoteSessionID = 5; });  // somebody may go on from a phone
+  user.write(worktree / "data/node_modules/lib/index", "installed");
+  EXPECT_FALSE(clear());
+
   run = std::make_shared<AgentRun>(user.turn("run-2", "worktree"));
   worktree = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
   run->update([&](RunRecord& run) { run.worktreeDir = worktree; });
