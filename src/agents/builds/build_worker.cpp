@@ -188,6 +188,8 @@ class BuildWorker : AutoBuildDeps {
                                        .onContainerLeft = noteContainerOf(run_)});
     const auto said = task_.generation->contentString();
     words_ = said.substr(std::min(before, said.size()));
+    // OpenCode's steps stand between its words.
+    RE2::Replace(&words_, R"((?s)^(?:.*\n)?(?:  \((?:done|failed): [^\n]*|Running opencode with [^\n]*)\n)", "");
     if (done) return done;
     auto error = withoutSecrets(done.error());
     if (error.text().starts_with("exit status")) error = error.in(run.cli);

@@ -497,7 +497,7 @@ TEST_F(BuildsTest, GetAllOfTheWorkOntoTheBranch) {
 
 TEST_F(BuildsTest, TellWhatTheAgentHasSaidInsteadOfAChange) {
   agent.work = [](auto&, const TurnTask& task) -> Result<> {
-    task.output("Euros or francs?\n");
+    task.output("Running opencode with a model...\n\n> read: shop.c\n  (done: read: shop.c)\nEuros or francs?\n");
     return {};
   };
   EXPECT_EQ(reportOf(build(request()))["unanswered"], "Euros or francs?");
