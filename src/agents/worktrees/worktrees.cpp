@@ -338,7 +338,15 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
 
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (repository.empty()) return;
-  (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});  // fails if it knows none
+  auto remove = [&](const fs::path& folder) {
+    (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", folder});  // fails if it knows none
+  };
+  // Those that an agent has made in it would keep their branches from the user.
+  const auto listed = gitRun(context, repository, {"worktree", "list", "--porcelain", "-z"}).output;
+  for (auto line : listedNames(listed)) {
+    if (line.starts_with(fmt::format("worktree {}/", worktree.string()))) remove(line.substr(line.find('/')));
+  }
+  remove(worktree);
 }
 
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {

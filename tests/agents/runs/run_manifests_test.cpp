@@ -419,8 +419,11 @@ TEST_F(RunManifests, OfDiscardedRunsLeaveTheirBranch) {
     auto found = user.git({"ls-files", ":!.gitignore"}, worktree);
     user.write(worktree / order.id, "");
     fakes::need(commitWorktree(*user.bridge, user.patience, *run, "Work"));
+    user.git({"worktree", "add", "-q", "-b", order.id, "helper"}, worktree);
     finish(*run);
     EXPECT_EQ(discard(order.id), R"(200 {"discarded":true})");
+    user.git({"switch", "-q", order.id});
+    user.git({"switch", "-q", "main"});
     return found;
   };
   user.git({"switch", "-q", "-c", "feature"});
