@@ -7,6 +7,7 @@
 
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/repository_slug.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
@@ -263,13 +264,15 @@ class BuildWorker : AutoBuildDeps {
     return BuildCheckResult{command.line, printed(installed), installed.ok};
   }
 
-  // Tests run one after the other in each repository: they want one port and one database, and would see those of
-  // another build's branch.
+  // Tests run one after the other in each repository, in any of its clones: they want one port and one database, and
+  // would see those of another build's branch.
   BuildCheckResult runCmd(const std::string& command) override {
     static KeyedLocks<std::string> turns;
     if (context_.ended()) return {.command = command};
     const auto run = run_->record();
-    const auto& key = command == run.build.testCmd ? run.workspace : run.id;
+    const auto origin = gitAnswer(context_, run.workspace, {"config", "--get", "remote.origin.url"}).value_or("");
+    const auto repository = origin.empty() ? run.workspace : gitRemoteHostPath(origin);
+    const auto& key = command == run.build.testCmd ? repository : run.id;
     auto turn = turns.take(context_.within(100ms), key);
     if (!turn) {
       trouble_ = "the tests of another build hadn't ended";

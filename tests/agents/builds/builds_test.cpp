@@ -292,7 +292,10 @@ TEST_F(BuildsTest, TestOneAfterTheOther) {
   auto passes = [&](const BuildRequest& wanted) { return reportOf(build(wanted))["testsPassed"].get<bool>(); };
   auto wanted = request();
   wanted.testCmd = take + " && sleep 0.3 && rm -r " + shellQuoted(busy.string());
-  auto other = std::async(std::launch::async, [&] { return awaitTest(), passes(wanted); });
+  auto ticket = wanted;
+  ticket.workspace = home() / "clone";
+  fs::copy(repository, ticket.workspace, fs::copy_options::recursive);
+  auto other = std::async(std::launch::async, [&] { return awaitTest(), passes(ticket); });
   EXPECT_TRUE(passes(wanted));
   EXPECT_TRUE(other.get());
 
