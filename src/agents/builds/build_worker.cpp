@@ -264,9 +264,18 @@ class BuildWorker : AutoBuildDeps {
     return BuildCheckResult{command.line, printed(installed), installed.ok};
   }
 
+  // An agent tests, too, and may have taken the port that these tests want.
+  BuildCheckResult runCmd(const std::string& command) override {
+    auto result = runInTurn(command);
+    bool isPortTaken = !result.passed && result.output.find("ddress already in use") != std::string::npos;
+    if (!isPortTaken || !context_.sleep(task_.pause)) return result;
+    emit_(fmt::format("\n\nRunning `{}` again, as something else had taken its port.", command));
+    return runInTurn(command);
+  }
+
   // Tests run one after the other in each repository, in any of its clones: they want one port and one database, and
   // would see those of another build's branch.
-  BuildCheckResult runCmd(const std::string& command) override {
+  BuildCheckResult runInTurn(const std::string& command) {
     static KeyedLocks<std::string> turns;
     if (context_.ended()) return {.command = command};
     const auto run = run_->record();

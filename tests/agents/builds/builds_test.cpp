@@ -283,6 +283,15 @@ TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
   EXPECT_THAT(toldOf(ended), ContainsRegex("- The time is up [(]..:..: API Error: 529 Overloaded[)]"));
 }
 
+TEST_F(BuildsTest, TestAgainWhereSomethingElseHadTakenThePort) {
+  auto wanted = request();
+  wanted.testCmd = "mkdir ../waited || exit 0; echo bind: Address already in use; exit 1";
+  auto run = build(wanted);
+  EXPECT_TRUE(reportOf(run)["testsPassed"].get<bool>());
+  EXPECT_EQ(run.state, RunState::done);
+  EXPECT_EQ(agent.tasks.size(), 1u);
+}
+
 TEST_F(BuildsTest, TestOneAfterTheOther) {
   const auto busy = fs::path(repository) / ".git/busy";  // as a port is that both want
   const auto take = "mkdir " + shellQuoted(busy.string());
