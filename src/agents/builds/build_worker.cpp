@@ -2,6 +2,8 @@
 
 #include <fmt/chrono.h>
 
+#include <re2/re2.h>
+
 #include <map>
 #include <set>
 
