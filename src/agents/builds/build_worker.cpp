@@ -1,7 +1,6 @@
 #include "agents/builds/build_worker.h"
 
 #include <fmt/chrono.h>
-
 #include <re2/re2.h>
 
 #include <map>

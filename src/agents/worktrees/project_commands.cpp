@@ -214,7 +214,7 @@ std::string summaryOf(const ShellOutcome& outcome) {
   constexpr std::size_t most = 1000, shown = 12;
   auto summary = tailLines(outcome.output, most);
   if (outcome.ok) return summary;
-  static const RE2 failure(R"(^\s*(not ok \d|--- FAIL: )|\*\*\*(Failed|Exception|Timeout))");
+  static const RE2 failure(R"(^\s*(not ok \d|(--- )?FAIL(ED)?\b|[✖✗✕×] )|: error\b|\*\*\*(Failed|Exception|Timeout))");
   const auto lines = text::split(outcome.output, "\n");
   auto first = std::ranges::find_if(lines, [](auto line) { return RE2::PartialMatch(line, failure); });
   if (std::size_t(lines.end() - first) <= 2 * shown) return summary;
