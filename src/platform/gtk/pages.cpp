@@ -208,8 +208,14 @@ void Pages::connectCalls(WebKitWebView* view, const std::string& label) {
 
 void Pages::followLinks(WebKitWebView* view) {
   connect(view, "create", [this](WebKitWebView* view, WebKitNavigationAction* action) -> GtkWidget* {
-    auto* request = ::webkit_navigation_action_get_request(action);
-    if (mayOpenLinks(view, action)) onLink_(::webkit_uri_request_get_uri(request));
+    std::string url = ::webkit_uri_request_get_uri(::webkit_navigation_action_get_request(action));
+    if (!mayOpenLinks(view, action)) return nullptr;
+    // A file that the page has made or fetched itself, which no other program can reach.
+    if (schemeOf(url) == "blob") {
+      ::g_object_unref(::webkit_web_view_download_uri(view, url.c_str()));
+    } else {
+      onLink_(url);
+    }
     return nullptr;
   });
 

@@ -75,6 +75,17 @@ TEST(Pages, KeepWhatTheyCannotShow) {
   fs::remove(**path);
 }
 
+TEST(Pages, KeepWhatTheyHaveMadeAndOpen) {
+  openWindow("made", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  constexpr char script[] = "open(URL.createObjectURL(new Blob(['report'])))";
+  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("made", script); }));
+  auto path = program().downloads.pop(limit);
+  ASSERT_TRUE(path && *path);
+  EXPECT_EQ(files::read(**path).value_or("missing"), "report");
+  fs::remove(**path);
+}
+
 TEST(Pages, KeepNoDownloadThatBreaksOff) {
   visit("broken", "HTTP/1.1 200 OK\r\nContent-Disposition: attachment\r\nContent-Length: 9\r\n\r\npart");
   auto path = program().downloads.pop(limit);
