@@ -215,6 +215,12 @@ void Windows::watch(const std::string& label, Window window) {
   };
   connect(window.page, "script-dialog", onQuestion);
 
+  // Who clicks a page's notification wants to see the page.
+  connect(window.page, "show-notification", [this, label](WebKitWebView*, WebKitNotification* notification) {
+    connect(notification, "clicked", [this, label](WebKitNotification*) { (void)show(label); });
+    return false;
+  });
+
   connect(window.frame, "destroy", [this, label](GtkWidget* frame) {
     if (GTK_WIDGET(main_) == frame) main_ = nullptr;
     windows_.erase(label);

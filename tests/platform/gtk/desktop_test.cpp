@@ -91,8 +91,13 @@ TEST(Dialogs, AddTheExtensionAndAskBeforeTheyReplace) {
   EXPECT_EQ(chosen->front().path, folder / "free.pdf");
 }
 
-TEST(Tray, ItsMenuReachesTheProgram) {
+fakes::Desktop& fakeDesktop() {
   static fakes::Desktop desktop;  // the bus knows it to the end
+  return desktop;
+}
+
+TEST(Tray, ItsMenuReachesTheProgram) {
+  auto& desktop = fakeDesktop();
   MenuEntry show, sync;
   show.id = "tray_show", show.label = "Show Pelora";
   sync.id = "tray_sync", sync.label = "Sync now", sync.accelerator = "CmdOrCtrl+Shift+S";
@@ -114,6 +119,22 @@ TEST(Tray, ItsMenuReachesTheProgram) {
 
   ASSERT_TRUE(program().platform.desktop.notify("a < b", "1 < 2"));
   EXPECT_EQ(desktop.notifications.pop(limit), "a < b: 1 &lt; 2");
+}
+
+TEST(Notifications, BringTheirPageForwardWhenTheyAreClicked) {
+  auto& desktop = fakeDesktop();
+  openWindow("notifying", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  openWindow("in front", "/nowhere");
+  auto isInFront = [] { return onMain([] { return program().platform.windows.state("notifying")->focused; }); };
+  constexpr char script[] = "new Notification('News', {body: 'all'}).onshow = () => call('shown')";
+  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("notifying", script); }));
+  ASSERT_EQ(heard("shown"), "shown");
+  EXPECT_FALSE(isInFront());
+  desktop.clickNotification();
+  while (!isInFront() && !limit.ended()) {
+  }
+  EXPECT_TRUE(isInFront());
 }
 
 TEST(Shortcut, ReportsEachPressOnce) {

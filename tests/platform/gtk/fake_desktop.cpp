@@ -1,5 +1,7 @@
 #include "platform/gtk/fake_desktop.h"
 
+#include <thread>
+
 namespace pelora::fakes {
 
 namespace {
@@ -25,12 +27,16 @@ Desktop::Desktop() : bus_(::g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr)
   static const GDBusInterfaceVTable functions{&onCall, &onRead, nullptr, {}};
   auto* info = ::g_dbus_node_info_new_for_xml(interfaces, nullptr);
   const char* paths[] = {"/StatusNotifierWatcher", "/org/freedesktop/Notifications"};
+  auto* calls = ::g_main_context_new();  // the program's main thread waits for some answers
+  ::g_main_context_push_thread_default(calls);
   for (int i = 0; i < 2; ++i) {
     ::g_dbus_connection_register_object(bus_, paths[i], info->interfaces[i], &functions, this, nullptr, nullptr);
     ::g_bus_own_name_on_connection(bus_, info->interfaces[i]->name, G_BUS_NAME_OWNER_FLAGS_NONE, nullptr, nullptr,
                                    nullptr, nullptr);
   }
   ::g_dbus_node_info_unref(info);
+  ::g_main_context_pop_thread_default(calls);
+  std::thread([calls] { ::g_main_loop_run(::g_main_loop_new(calls, false)); }).detach();
 }
 
 void Desktop::onCall(GDBusConnection*, const char*, const char*, const char*, const char* method, GVariant* arguments,
@@ -49,6 +55,11 @@ void Desktop::onCall(GDBusConnection*, const char*, const char*, const char*, co
   ::g_variant_get(arguments, "(&s)", &path);
   desktop.trayIcons.offer(path);
   ::g_dbus_method_invocation_return_value(call, nullptr);
+}
+
+void Desktop::clickNotification() {
+  ::g_dbus_connection_emit_signal(bus_, nullptr, "/org/freedesktop/Notifications", "org.freedesktop.Notifications",
+                                  "ActionInvoked", ::g_variant_new("(us)", 1, "default"), nullptr);
 }
 
 GVariant* Desktop::onRead(GDBusConnection*, const char*, const char*, const char*, const char*, GError**, gpointer) {

@@ -17,6 +17,8 @@ class Desktop {
   Queue<std::string> trayIcons{10};      // the object path of each
   Queue<std::string> notifications{10};  // title and text
 
+  void clickNotification();
+
   // Chooses an entry of a tray icon's menu. False while there is none: an icon may come before its menu.
   bool choose(const std::string& trayIcon, const std::string& label);
 
