@@ -1,6 +1,7 @@
 #include "wiki/tools.h"
 
 #include "base/json_object.h"
+#include "markup/edited_document.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "markup/mend_markdown.h"
@@ -170,27 +171,48 @@ Result<> checkLength(std::string_view markdown) {
 }
 
 struct Proposing {
-  std::string operation, explanation;
+  std::string operation, explanation, version;
   std::optional<std::string> markdown;
+  std::optional<WholeNumber> id;
 
   void members(auto&& json) {
     json("op", operation);
     json("explanation", explanation);
     json("content_markdown", markdown);
+    json("id", id);
+    json("version", version);
   }
 };
 
-Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
+// The document with a new text, as an editor has it.
+Result<std::string> proposedDocument(Wiki& wiki, const Context& context, const DocumentEdit& edit) {
+  const auto body = TRY(wiki.read(context, edit.id)).body;
+  auto edited = markup::editDocument(body, TRY(editedText(edit, markup::editorToMarkdown(body))));
+  if (!edited.lost) return std::move(edited.body);
+  return fail("nothing was proposed, because {} would be lost; leave the part that has it as it is", *edited.lost);
+}
+
+Answer proposeEdit(Wiki& wiki, const Context& context, const Proposing& arguments) {
   static constexpr std::string_view operations[] = {"replace_selection", "spellcheck", "insert", "replace_document"};
   if (!text::isOneOf(arguments.operation, operations)) {
     return fail("op must be one of {}", fmt::join(operations, ", "));
   }
   if (!arguments.markdown) return fail("content_markdown is required");
   TRY_IN("content_markdown", checkLength(*arguments.markdown));
-  auto markdown = markup::mendMarkdown(*arguments.markdown);
+  auto written = *arguments.markdown;
+  takeFence(written);
+  auto version = takeHead(written).version;
+  if (!arguments.version.empty()) version = arguments.version;
+  const auto markdown = markup::mendMarkdown(written);
+  auto content = markup::markdownToEditor(markdown);
+  if (arguments.operation == "replace_document") {
+    if (!arguments.id) return fail("id is required: that of the open document, or 0 while it has none");
+    const DocumentEdit edit{.id = *arguments.id, .markdown = written, .version = version, .isShorter = true};
+    if (edit.id != 0) content = TRY(proposedDocument(wiki, context, edit));
+  }
   const auto proposal =
       json::encode(json::object("editProposal", true, "op", arguments.operation, "explanation", arguments.explanation,
-                                "contentMarkdown", markdown, "contentJson", markup::markdownToEditor(markdown)));
+                                "contentMarkdown", markdown, "contentJson", content));
   return textResult({"Edit proposed. It has been shown to the user as a diff for them to approve or reject; do not "
                      "assume it is applied."},
                     {proposal});
@@ -356,7 +378,11 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
          "op":{"type":"string","enum":["replace_selection","spellcheck","insert","replace_document"],
                "description":"What the content is to do."},
          "content_markdown":{"type":"string","description":"The new content, as Markdown."},
-         "explanation":{"type":"string","description":"One sentence for the user: what changes and why."}},
+         "explanation":{"type":"string","description":"One sentence for the user: what changes and why."},
+         "id":{"type":"integer",
+               "description":"Needed with replace_document, so that layout and pictures stay: the document's id."},
+         "version":{"type":"string",
+                    "description":"With the id: the version of the text that you have read by pelora_read_doc."}},
          "required":["op","content_markdown"]})"},
        calling(proposeEdit, wiki)},
       {ToolGroup::writing,

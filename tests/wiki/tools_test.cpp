@@ -171,6 +171,9 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
       {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
+      {"propose_edit",
+       {{"op", "replace_document"}, {"content_markdown", "New"}},
+       "id is required: that of the open document, or 0 while it has none"},
       {"pelora_create_document",
        {{"title", "x"}, {"markdown", std::string(3 << 20, '\n')}},
        "markdown: the text is longer than 2097152 bytes"},
@@ -183,6 +186,24 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
   EXPECT_EQ(totalOf({{"space_id", "5"}, {"created_after", nullptr}}), 1);
   EXPECT_EQ(totalOf({{"Space_ID", 5.0}, {"since", nullptr}}), 1);
   EXPECT_EQ(totalOf({{"space_id", nullptr}, {"created_by_me", true}}), 1);
+}
+
+TEST_F(Tools, AProposedDocumentIsThePresentOneWithWhatMarkdownCannotSay) {
+  const std::string page =
+      R"({"type":"doc","content":[{"type":"callout","attrs":{"kind":"note"},"content":[{"type":"paragraph","content":)"
+      R"([{"type":"text","text":"Closed on Friday."}]}]}]})";
+  cloud.setDocuments({{.id = 1, .title = "Hours", .body = page}});
+  ASSERT_EQ(syncDocuments(*bridge, context), 1);
+  json::Value proposal = {{"op", "replace_document"},
+                          {"content_markdown", "```markdown\nClosed on Monday.\n```"},
+                          {"id", 1},
+                          {"version", document(1)["version"]}};
+  auto proposed = toolbox.invokeTool(context, "propose_edit", {json::encode(proposal)});
+  ASSERT_TRUE(proposed) << proposed.error().text();
+  EXPECT_EQ(json::Value::parse(proposed->text)["_meta"]["contentJson"], text::replaceAll(page, "Friday", "Monday"));
+
+  cloud.setDocuments({{.id = 1, .title = "Hours", .body = text::replaceAll(page, "Closed", "Open")}});
+  EXPECT_EQ(tool("propose_edit", proposal), "error: document 1 has changed since it was read; read it again");
 }
 
 TEST_F(Tools, SayWhenAListWasCut) {
