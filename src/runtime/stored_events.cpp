@@ -8,14 +8,17 @@ namespace {
 
 constexpr std::size_t mostData = 262'144;
 
-// An answer that is too long for the store is still worth its beginning.
-void cutToFit(NewEvent& event) {
+// Leaves as much of the text as fits into one event, and returns the rest.
+std::string cutToFit(NewEvent& event) {
   auto& text = event.event.data.text;
+  const auto whole = text;
   while (event.data.size() > mostData && !text.empty()) {
     // In proportion, as some characters take six times their length in JSON.
     text = text::cutBytes(text, text.size() * mostData / (event.data.size() + 1));
+    if (auto lines = text.rfind('\n') + 1; lines > text.size() / 2) text.resize(lines);
     event.data = json::encode(event.event.data);
   }
+  return whole.substr(text.size());
 }
 
 Result<Place> findPlace(Database::Transaction& transaction, std::string_view condition, std::vector<SQLValue> ids) {
@@ -117,13 +120,19 @@ Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& seg
   if (kind == "progress.updated" && text::isBlank(data.summary)) data.summary = data.message;
   TRY(validateEvent(checked.event));
   checked.data = json::encode(data);
-  if (kind == "message.completed") cutToFit(checked);
+  auto rest = kind == "message.completed" ? cutToFit(checked) : "";
   if (checked.data.size() > mostData) return fail("AI runtime event payload is invalid");
+  if (!text::isBlank(rest)) {
+    auto next = checked.event;
+    next.eventID += '+';
+    next.data = {.text = std::move(rest), .role = data.role};
+    checked.next.push_back(TRY(checkEvent(sessionID, segmentID, std::move(next))));
+  }
   return checked;
 }
 
 Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent newEvent) {
-  auto& [event, data, timed] = newEvent;
+  auto& [event, data, timed, next] = newEvent;
   auto interaction = place.runningTurn.empty() ? std::nullopt : interactionOf(event);
   std::optional<EventEnvelope> earlier;
   if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
@@ -155,6 +164,7 @@ Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& pla
   event.sequence = ++place.lastSequence;
   if (another) event.eventID += fmt::format("@{}", event.sequence);
   if (interaction) TRY(storeInteraction(transaction, place, *interaction));
+  for (auto& part : next) TRY(insertEvent(transaction, place, std::move(part)));
   return std::move(event);
 }
 

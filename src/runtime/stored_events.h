@@ -24,8 +24,9 @@ Result<Place> findPlaceOfAnybody(Database::Transaction& transaction, const std::
 // An event that may be written.
 struct NewEvent {
   EventEnvelope event;
-  std::string data;    // as JSON
-  bool timed = false;  // whether it came with its time
+  std::string data;                 // as JSON
+  bool timed = false;               // whether it came with its time
+  std::vector<NewEvent> next = {};  // with the rest of a message that is too long for one event
 };
 Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event);
 

@@ -170,15 +170,17 @@ TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
   EventEnvelope huge = delta("h", std::string(300'000, 'x'));
   EventQueue queue(4);
   std::vector<EventEnvelope> taken{delta("1", "")};
-  for (auto& event : {progress, huge, message(std::string(300'000, '<'), "")}) queue.offer(event);
+  const std::string answer(300'000, '<');  // six times as long in JSON
+  for (auto& event : {progress, huge, message(answer, "")}) queue.offer(event);
   auto stored = need(store.appendEvents(at, taken, queue));
   ASSERT_EQ(stored.size(), 4u);
   EXPECT_FALSE(stored[0]);
   EXPECT_EQ(stored[1]->data.summary, "Working");
   EXPECT_EQ(reasonOf(stored[2]), "AI runtime event payload is invalid");
-  ASSERT_TRUE(stored[3]);  // an answer that is too long is cut
-  EXPECT_EQ(stored[3]->sequence, 2u);
-  EXPECT_GT(stored[3]->data.text.size(), 43'000u);
+  ASSERT_TRUE(stored[3]);  // an answer that is too long for one event takes several
+  std::string told;
+  for (const auto& event : events()) told += event.data.text;
+  EXPECT_EQ(told, answer);
 
   auto foreign = at;
   foreign.account = stranger;
