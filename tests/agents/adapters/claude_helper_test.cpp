@@ -165,6 +165,14 @@ TEST_F(ClaudeHelperTest, AnInterruptedTurnIsCancelled) {
   EXPECT_THAT(rest(), ElementsAre("status cancelled"));
 }
 
+TEST_F(ClaudeHelperTest, ATurnThatWasGivenUpKeepsNoOtherFromBeginning) {
+  begin(begun + awaitMessage("nothing"));
+  request.sessionID = session;
+  auto next = helper->begin(patience(), request, [this](auto& event) { events.offer(event); });
+  ASSERT_TRUE(next) << next.error().text();
+  EXPECT_TRUE(helper->stop(patience(), session));
+}
+
 TEST_F(ClaudeHelperTest, SaysThatClaudeHasForgottenAConversation) {
   start(awaitMessage("control_request") +
         say(R"({"type": "result", "is_error": true, "errors": ["No conversation found with session ID: s"]})"));

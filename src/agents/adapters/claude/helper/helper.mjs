@@ -44,9 +44,8 @@ async function describe() {
 async function begin(request) {
   const { op, segmentId, nativeSessionRef } = request;
   const id = op === 'resume' ? nativeSessionRef : randomUUID();
-  const earlier = turns.get(id);
-  if (earlier && !earlier.stopped) throw new Error('the conversation goes on already');
-  await earlier?.ended;
+  // The bridge begins one at a time: what is still there was given up before claude was ready.
+  while (turns.has(id)) await turns.get(id).stop();
   const emit = (event) => write({ type: 'event', segmentId, nativeSessionRef: id, event });
   const turn = new Turn(request, id, emit);
   turns.set(id, turn);

@@ -63,7 +63,6 @@ function contentOf({ attachments, input }) {
 // One turn of a conversation, and the `claude` that does it. What happens is told as events. The last one is an
 // "error", or a "status" of "completed" or "cancelled", and comes when claude has ended.
 export class Turn {
-  stopped = false;
   #request;
   #emit;
   #claude;
@@ -132,7 +131,6 @@ export class Turn {
   }
 
   async stop() {
-    this.stopped = true;
     this.#outcome = 'cancelled';
     await this.#claude.end();
     await this.ended;
