@@ -74,7 +74,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
                                    const OpencodePrompt& prompt, StallWatch& watch,
                                    const std::function<Result<>(const OpencodeEvent& event)>& onEvent,
                                    const std::function<void()>& onAnswer) {
-  constexpr Duration openingTime = 1s, lastEventsTime = 1s;
+  constexpr Duration openingTime = 1s, lastEventsTime = 5s;
   auto asking = context.child();
   Event opened;
   Waiter status(context);
@@ -102,7 +102,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   (void)opened.await(context.within(openingTime));
   auto reply = TRY(ask(asking, client, sessionID, prompt));
   if (onAnswer) onAnswer();
-  // The last events may come after the answer, and then that the session is idle.
+  // The last events may come after the answer, on a busy computer seconds later, and then that the session is idle.
   auto lastEvents = context.within(lastEventsTime);
   while (!isIdle && !lastEvents.ended()) (void)status.waitAtMost(*lastEvents.deadline() - Clock::now());
   return reply;
