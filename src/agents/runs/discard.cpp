@@ -80,8 +80,10 @@ void removePackages(Bridge& bridge, const Context& context, const RunRecord& run
 
 bool isCommitted(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
-  return !hasUncommittedFiles(context, worktree) && branchInRebase(context, worktree).empty() &&
-         leftInSubmodules(config, context, run).empty() && !hasHiddenCommits(context, worktree);
+  const auto stash = commitOf(context, worktree, "refs/worktree/stash");
+  return stash && stash->empty() && !hasUncommittedFiles(context, worktree) &&
+         branchInRebase(context, worktree).empty() && leftInSubmodules(config, context, run).empty() &&
+         !hasHiddenCommits(context, worktree);
 }
 
 // Deletes the submodules if the next turn gets the same from the user's copies: some have gigabytes of history.

@@ -236,7 +236,11 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
 
   removeOldWorktrees(*user.bridge, user.patience, runs, 14 * 24h);
   EXPECT_TRUE(fs::exists(worktrees / "run-3"));
+  user.git({"update-ref", "refs/worktree/stash", "HEAD"}, worktrees / "run-3");
   removeOldWorktrees(*user.bridge, user.patience, runs, 10min);  // the disk is nearly full
+  EXPECT_TRUE(fs::exists(worktrees / "run-3"));
+  user.git({"update-ref", "-d", "refs/worktree/stash"}, worktrees / "run-3");
+  removeOldWorktrees(*user.bridge, user.patience, runs, 10min);
   EXPECT_FALSE(fs::exists(worktrees / "run-3"));
   EXPECT_TRUE(fs::exists(worktrees / "run-2/notes"));
 }
