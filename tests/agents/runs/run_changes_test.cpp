@@ -439,9 +439,15 @@ TEST_F(RunChanges, HaveNothingThatTheUserOrAnotherAgentHasPutAside) {
   user.write(worktree / "src/two", "done");
   user.write(worktree / "code", "second\n");
   EXPECT_THAT(inShell("cd src; git stash -u", worktreeOfOne), HasSubstr("WIP on work-run-1: "));
-  EXPECT_THAT(inShell(fmt::format("git -C {} stash push -u -m all", shellQuoted(worktree.string())), user.home()),
+  EXPECT_THAT(inShell(fmt::format("git --no-pager -c a.b=c -C {} stash push -u -m all", shellQuoted(worktree.string())),
+                      user.home()),
               HasSubstr("On work-run-2: all"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+  for (const auto* take : {"checkout stash@{0} -- code", "checkout stash -- code", "restore --source=stash@{0} code"}) {
+    EXPECT_EQ(inShell(fmt::format("git {} && cat code && git reset -q --hard", take), worktree), "second\n");
+  }
+  EXPECT_THAT(inShell("git show stash^3 --stat", worktree), HasSubstr("src/two"));
+  inShell("git stash branch other", worktree);  // would leave the worktree with the files of one branch on the other
   inShell("git stash pop", worktreeOfOne);
   inShell("git stash pop", worktree);
   fakes::need(collect(*one));
