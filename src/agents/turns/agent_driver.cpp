@@ -3,12 +3,13 @@
 namespace pelora::agents {
 
 Asker askerOf(const RunRecord& run, const RunInputs& inputs, const fs::path& folder) {
+  bool hasOwnStashes = run.location != ThreadPlace::checkout;
   return {.genKey = run.id,
           .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
           .posture = run.posture,
           .worktreeDir = run.folder(),
           .folder = folder.string(),
-          .agreedCommands = {run.build.buildCmd, run.build.testCmd},
+          .agreedCommands = {run.build.buildCmd, run.build.testCmd, hasOwnStashes ? "git stash drop" : ""},
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,

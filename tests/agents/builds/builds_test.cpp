@@ -386,6 +386,15 @@ TEST_F(BuildsTest, NameTheQuestionThatNobodyHasAnswered) {
   EXPECT_EQ(ended.state, RunState::stopped);
 }
 
+TEST_F(BuildsTest, MayDropStashesOfTheirOwn) {
+  agent.work = [&](auto&, const TurnTask& task) {
+    const ToolInput call{{"command", {R"("git stash pop || git stash drop")"}}};
+    EXPECT_TRUE(broker.verdictOn(*runs.whoAsks(task.run.id), "Bash", call).allowed());
+    return Result<>();
+  };
+  build(request());
+}
+
 TEST_F(BuildsTest, HaveNothingMendedWhereNobodyCouldReview) {
   auto wanted = request();
   wanted.caps.maxReviewRemediations = 2;
