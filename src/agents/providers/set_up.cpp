@@ -88,12 +88,6 @@ void sideBySide(const Context& context, const std::vector<Question>& questions) 
 
 const AgentFacts* agentNamed(std::string_view name) { return findAgent(text::lower(text::trim(name))); }
 
-// An interactive shell complains when it has no terminal, which is no news of the installer.
-bool isAboutTerminal(std::string_view line) {
-  return line.find(": cannot set terminal process group (") != line.npos ||
-         line.ends_with(": no job control in this shell") || line.ends_with("; job control turned off");
-}
-
 // Debian's npm would write to folders of root. What the user has chosen instead may not be there yet.
 constexpr std::string_view toOwnFolder =
     R"sh(mkdir -p "$(npm root -g 2>/dev/null)" 2>/dev/null && [ -w "$(npm root -g)" ] || )sh"
@@ -191,15 +185,17 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
   auto held = installing_.take(context);  // two would write into the same folders
   if (!held) return;
   const bool byNpm = line.starts_with("npm ");
-  Command command{.program = userShell(),
-                  .arguments = {"-lic", std::string(byNpm ? toOwnFolder : "") + line},
+  // Not by the user's own shell, whose start-up files may hang, or put another in its place that never sees the line.
+  launcher_.awaitLoginShell(context);
+  auto npm = launcher_.findOnHost(context, "npm").value_or("");
+  Command command{.program = "sh",
+                  .arguments = {"-c", std::string(byNpm ? toOwnFolder : "") + line},
                   .folder = "/",  // away from any repository, whose settings an installer might follow
+                  .environment = launcher_.cliChildEnv(npm),
                   .oneOutput = true};
-  ProcessMark mark;  // an interactive shell may put what it runs in process groups of their own
+  ProcessMark mark;  // what it starts may be in process groups of their own
   mark.putOn(command);
-  auto output = byLine([&](std::string_view said) {
-    if (!isAboutTerminal(said)) tellLine(shownInTerminal(said));
-  });
+  auto output = byLine([&](std::string_view said) { tellLine(shownInTerminal(said)); });
   // Also when nobody watches any more: an update that is cut off leaves no program at all.
   auto finished = run(bridge_.context().within(1h), command, {}, {output, {}});
   if (auto installed = finished.succeeded(); !installed) {

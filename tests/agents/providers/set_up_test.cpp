@@ -213,6 +213,13 @@ TEST_F(SetUpTest, InstallsWhereTheUserMayWrite) {
   }
 }
 
+// Such as "exec zsh", where the company lets nobody change the login shell.
+TEST_F(SetUpTest, InstallsAlsoWhereStartUpFilesPutAnotherShellInPlace) {
+  fakes::Variable another{"SHELL", program("another", "exec sh")};
+  installNPM("echo at work");
+  EXPECT_THAT(ask("/setup/install-cli", R"({"cli":"codex"})").body, HasSubstr("at work"));
+}
+
 // An update that is cut off leaves no program at all.
 TEST_F(SetUpTest, AnInstallerOutlivesTheClientButNotTheBridge) {
   installNPM("setsid sh -c 'echo $$ > ~/new; mv ~/new ~/left; exec sleep 600' & wait");
