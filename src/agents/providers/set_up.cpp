@@ -208,7 +208,11 @@ void SetUp::install(const Context& context, const AgentFacts* agent, http::Respo
   launcher_.resetCLILaunchCache();
   auto renew = [this, &name = agent->name](const Context& own) { orLog(own, name, providers_.rebuild(own, name)); };
   orLog(agent->name, bridge_.tasks().start(agent->name, renew));
-  tell(json::object("phase", "done"));
+  // npm also calls it done where a full disk or a company's filter has kept out the program itself.
+  auto status = managedCLISetupStatus(launcher_, bridge_.context(), agent->name);
+  if (status.installed || !status.version.empty()) return tell(json::object("phase", "done"));
+  tell(json::object("phase", "error", "error",
+                    agent->program + " doesn't start: what the installer has said above may tell why"));
 }
 
 void SetUp::login(const Context& context, const AgentFacts* agent, http::ResponseWriter& reply) {

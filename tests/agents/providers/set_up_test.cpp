@@ -188,6 +188,7 @@ TEST_F(SetUpTest, RunsNoInstallerThatArrivedInPart) {
   struct Case {
     const char *download, *end;
   };
+  program("path/cursor-agent", "echo 1.2");
   const Case cases[] = {
       {"printf '%s\\n' 'echo \"it\\nruns\"'", "\"it\\\\nruns\"}\n\ndata: {\"phase\":\"done\"}\n\n"},
       {"echo 'echo it runs'; exit 18", "\"phase\":\"error\",\"error\":\"exit status 18\"}\n\n"},
@@ -218,6 +219,14 @@ TEST_F(SetUpTest, InstallsAlsoWhereStartUpFilesPutAnotherShellInPlace) {
   fakes::Variable another{"SHELL", program("another", "exec sh")};
   installNPM("echo at work");
   EXPECT_THAT(ask("/setup/install-cli", R"({"cli":"codex"})").body, HasSubstr("at work"));
+}
+
+// npm leaves out what it can't store or download.
+TEST_F(SetUpTest, TellsWhenWhatItHasInstalledDoesNotStart) {
+  installNPM("echo no space left");
+  program("path/codex", "exit 1");
+  EXPECT_THAT(ask("/setup/install-cli", R"({"cli":"codex"})").body,
+              AllOf(HasSubstr("\"phase\":\"error\",\"error\":\"codex doesn't start"), Not(HasSubstr("done"))));
 }
 
 // An update that is cut off leaves no program at all.
