@@ -15,7 +15,8 @@ std::string loginLine(const ManagedExecutable& agent, const fs::path& folder) {
   return line;
 }
 
-Result<Command> terminalWindow(const std::string& searchPath, const std::string& line) {
+Result<Command> terminalWindow(const Environment& environment, const std::string& line) {
+  auto searchPath = environment.get("PATH");
   if (findProgram("osascript", searchPath)) {
     auto script = "tell application \"Terminal\" to do script " + text::quote(line);
     return Command{.program = "osascript", .arguments = {"-e", script}};
@@ -24,6 +25,11 @@ Result<Command> terminalWindow(const std::string& searchPath, const std::string&
   if (!findProgram(terminal, searchPath)) {
     return fail(errors::notFound, "no terminal program was found to open a window; install one that provides {}",
                 terminal);
+  }
+  if (environment.get("DISPLAY").empty() && environment.get("WAYLAND_DISPLAY").empty()) {  // as by cron
+    return fail(errors::notFound,
+                "Pelora was started without a screen, so no terminal can open; end it and start it "
+                "from your applications menu");
   }
   // On its own, so that the window outlives the bridge. So is a sign-in, whose browser would be closed with the window:
   // Claude goes on there once the user is signed in.
@@ -35,7 +41,7 @@ Result<Command> terminalWindow(const std::string& searchPath, const std::string&
 }  // namespace
 
 Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, const std::string& line) {
-  auto command = TRY(terminalWindow(environment.get("PATH"), line));
+  auto command = TRY(terminalWindow(environment, line));
   command.environment = environment;
   std::shared_ptr<Child> opening = TRY(Child::start(command, {}));
   // The system may first ask the user whether the bridge may do that.

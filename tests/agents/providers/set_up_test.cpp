@@ -247,6 +247,9 @@ TEST_F(SetUpTest, OpensTheSignInOfTheAgent) {
   program("path/x-terminal-emulator", "echo \"$4\" > ~/new; mv ~/new ~/window");
   install("codex", ".codex/auth.json");
   fakes::need(bridge->device().storeDevEnvironment({.target = "host", .projectRoot = " /work "}));
+  fakes::Variable wayland{"WAYLAND_DISPLAY", ""}, display{"DISPLAY", ""};
+  EXPECT_THAT(ask("/setup/cli-login", R"({"cli":"codex"})").body, HasSubstr("without a screen"));
+  display.set(":1");
   EXPECT_EQ(ask("/setup/cli-login", R"({"cli":"codex"})").body, "{\"launched\":true,\"command\":\"codex login\"}\n");
   while (!fs::exists(home() / "window")) ASSERT_TRUE(patience.sleep(1ms));
   EXPECT_THAT(files::read(home() / "window").value(), HasSubstr("; cd '/work'; env "));

@@ -133,6 +133,7 @@ TEST_F(SetUp, TellsWhatIsMissing) {
 }
 
 TEST_F(SetUp, SignInRunsInATerminalWindow) {
+  const fakes::Variable display("DISPLAY", ":1");
   program("path/x-terminal-emulator",
           "for a in \"$@\"; do echo \"$a\"; done > \"$HOME/new\"; mv \"$HOME/new\" \"$HOME/window\"");
   auto cursor = program("path/cursor-agent", "");

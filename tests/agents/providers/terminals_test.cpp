@@ -121,6 +121,7 @@ TEST_F(TerminalsTest, TellWhyThereIsNone) {
 }
 
 TEST_F(TerminalsTest, OpenAsWindowsOfTheSystem) {
+  const fakes::Variable display("DISPLAY", ":1");
   program("path/x-terminal-emulator",
           R"(shift; PATH=/usr/bin:/bin SHELL=/bin/pwd "$@" > "$HOME/new"; mv "$HOME/new" "$HOME/window")");
   for (const auto& [conversation, folder] :
