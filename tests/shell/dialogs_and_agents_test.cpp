@@ -5,6 +5,7 @@
 
 #include "base/process.h"
 #include "fakes/folder.h"
+#include "fakes/variable.h"
 #include "shell/bridge/agents.h"
 #include "shell/pages/pdf.h"
 #include "shell/running_shell.h"
@@ -120,6 +121,14 @@ TEST_F(Agents, AreLookedForOnceInAWhile) {
   install("exit 1");
   EXPECT_THAT(running.invoke("claude_detect", R"({"forceRefresh":true})"), HasSubstr(R"("claude_on_path":false)"));
   EXPECT_THAT(running.invoke("codex_detect"), HasSubstr(R"("codex_on_path":false)"));
+}
+
+// A session's search path is as old as the session.
+TEST_F(Agents, AreFoundWhereTheyWereInstalledSinceTheLogin) {
+  const fakes::Variable home("HOME", folder.path()), menus("PATH", "/nowhere");
+  ASSERT_TRUE(files::makeFolders(folder.path() / ".local/bin"));
+  fs::rename(folder.path() / "claude", folder.path() / ".local/bin/claude");
+  EXPECT_THAT(running.invoke("claude_detect"), HasSubstr(R"("claude_on_path":true)"));
 }
 
 TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {

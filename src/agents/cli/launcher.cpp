@@ -1,45 +1,16 @@
 #include "agents/cli/launcher.h"
 
-#include <algorithm>
-
 #include "agents/access/agent_facts.h"
 #include "agents/access/turn_folder.h"
 #include "agents/cli/own_stashes.h"
 #include "agents/repositories/git_command.h"
-#include "base/product_settings.h"
+#include "base/program_folders.h"
 #include "base/text.h"
 #include "bridge/database_file.h"
-#include "runtime/protocol/version_range.h"
 
 namespace pelora::agents {
 
 namespace {
-
-// Newer versions first.
-std::vector<fs::path> subfolders(const fs::path& folder) {
-  std::error_code unreadable;
-  std::vector<fs::path> found;
-  for (const auto& entry : fs::directory_iterator(folder, unreadable)) {
-    if (entry.is_directory(unreadable)) found.push_back(entry.path());
-  }
-  std::sort(found.begin(), found.end(), [](const fs::path& a, const fs::path& b) {
-    auto order = runtime::compareManagedVersion(a.filename().string(), b.filename().string());
-    return order == 0 ? a < b : order > 0;
-  });
-  return found;
-}
-
-// Where installers put programs, for a login shell that can't be asked.
-std::string usualFolders() {
-  auto home = product::homeFolder();
-  std::vector<std::string> folders{"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin"};
-  for (const auto* folder : {".local/bin", "bin", ".npm-global/bin", ".bun/bin", ".volta/bin", ".deno/bin",
-                             ".claude/local", ".opencode/bin"}) {
-    folders.push_back(home / folder);
-  }
-  for (const auto& version : subfolders(home / ".nvm/versions/node")) folders.push_back(version / "bin");
-  return text::join(folders, ":");
-}
 
 // The OpenCode that comes with the desktop application.
 std::optional<fs::path> stagedOpenCode() {
@@ -56,7 +27,7 @@ std::optional<fs::path> stagedOpenCode() {
     candidates.push_back(folder / "active" / name);
     candidates.push_back(folder / name);
   }
-  for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / "opencode");
+  for (const auto& version : versionFolders(folder / "active")) candidates.push_back(version / "opencode");
   for (const auto& candidate : candidates) {
     if (auto found = findProgram(candidate.string(), {})) return found;
   }
@@ -103,7 +74,7 @@ bool Launcher::works(const Context& context, const std::string& program) {
 
 std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
   if (auto staged = program == "opencode" ? stagedOpenCode() : std::nullopt) return staged;
-  auto look = [&] { return findProgram(program, cliChildEnv().get("PATH") + ":" + usualFolders()); };
+  auto look = [&] { return findProgram(program, cliChildEnv().get("PATH") + ":" + usualProgramFolders()); };
   if (auto found = look()) return found;
   loginShell_.ask(context);
   return look();

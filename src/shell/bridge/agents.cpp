@@ -1,6 +1,7 @@
 #include "shell/bridge/agents.h"
 
 #include "base/process.h"
+#include "base/program_folders.h"
 #include "base/text.h"
 
 namespace pelora::shell {
@@ -8,7 +9,10 @@ namespace pelora::shell {
 namespace {
 
 Finished runCLI(const Context& context, const std::string& program, std::vector<std::string> arguments) {
-  return run(context, {.program = program, .arguments = std::move(arguments), .folder = {}, .environment = {}});
+  auto environment = Environment::ofThisProcess();
+  environment.set("PATH", environment.get("PATH") + ":" + usualProgramFolders());
+  return run(context,
+             {.program = program, .arguments = std::move(arguments), .folder = {}, .environment = environment});
 }
 
 bool answersItsVersion(const Context& context, const AgentCLI& agent) {
