@@ -121,11 +121,14 @@ std::string inUTF8(std::string_view line) {
 }
 
 // The project's environment may lend it from the system, whose own program doesn't see the environment's packages.
+// One that has none at all can't run it.
 std::string pytestFor(const fs::path& workspace) {
   const auto python = pythonEnvironmentOf(workspace);
-  bool isLent = !python.empty() && !fileExists(python / "bin/pytest") &&
+  if (python.empty() || fileExists(python / "bin/pytest")) return "pytest";
+  auto settings = files::read(python / "pyvenv.cfg").value_or("");
+  bool isLent = settings.find("include-system-site-packages = true") != std::string::npos &&
                 findProgram("pytest", gateEnvironment(workspace).get("PATH"));
-  return isLent ? "python3 -m pytest" : "pytest";
+  return isLent ? "python3 -m pytest" : "";
 }
 
 }  // namespace
