@@ -37,6 +37,10 @@ struct RunWorker {
     const fs::path folder = run_->record().folder();
     auto before = worked && !isAsk() ? commitOf(context_, folder, "HEAD").value_or("") : "";
     if (worked) worked = takeTurn();
+    // Whoever has asked from elsewhere saw no question, and the agent may not say what it has left out.
+    const auto unanswered = worked && inputs_->unattended ? inputs_->questions->text() : "";
+    if (!unanswered.empty())
+      emit_(fmt::format("{}Nobody was there to answer: {}\n", gapAfterAgent(run_->record()), unanswered));
     Result<> collected;
     // Work of an agent that was stopped or has failed is committed, too. An agent that is still at work in a container
     // could mislead git by links: its work is collected by the next process.

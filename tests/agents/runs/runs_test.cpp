@@ -145,6 +145,17 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_EQ(late->record().error, "remote run time limit reached");
 }
 
+TEST_F(RunsTest, TellWhatNobodyWasThereToAnswer) {
+  program("path/claude", "echo All is installed");
+  auto run = std::make_shared<AgentRun>(order("run-9"));
+  auto inputs = *run->inputs();
+  inputs.unattended = true;
+  inputs.questions->set("May the agent run `make install`?", true);
+  run->setInputs(std::move(inputs));
+  fakes::need(runs.start(patience, run));
+  EXPECT_THAT(follow("run-9"), HasSubstr("Nobody was there to answer: May the agent run `make install`?"));
+}
+
 TEST_F(RunsTest, LeaveInTheirConversationWhatThereIsWhenTheyEndEarly) {
   program("path/claude", "echo more >> code; echo Working; exec sleep 60");
   auto stopped = start(R"(,"ConversationID":42)");
