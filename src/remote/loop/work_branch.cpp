@@ -116,10 +116,10 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   if (pushed.succeeded()) return {};
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   if (words.find("[rejected]") != words.npos) {
-    return fail(
-        "git push {} failed: somebody else has pushed there. The result is kept on this device: merge what you want of "
-        "that branch, delete it, and start this step again",
-        branch);
+    return fail("git push {} failed: somebody else has pushed there. {}", branch,
+                isBuild ? "The result is kept on this device: merge what you want of that branch, delete it, and start "
+                          "this step again"
+                        : "Start this step again, and it looks at that, too");
   }
   return fail(agents::withKindOfWords(Error(fmt::format("git push {} failed: {}", branch, text::trim(words)))));
 }

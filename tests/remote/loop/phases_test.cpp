@@ -9,6 +9,7 @@
 #include "runtime/protocol/adapter_registry.h"
 #include "wiki/schema.h"
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -205,7 +206,9 @@ TEST_F(PhasesTest, ReviewAgainWhatOthersHavePushedMeanwhile) {
   write("app/other", "Ann's\n");
   commitAll("By hand");
   push({});
-  EXPECT_FALSE(phases.push(context, phase("review"), outcome));
+  auto refused = phases.push(context, phase("review"), outcome);
+  ASSERT_FALSE(refused);
+  EXPECT_THAT(refused.error().text(), AllOf(HasSubstr("Start this step again"), Not(HasSubstr("delete"))));
   auto again = fakes::need(phases.review(context, phase("review"), ignore));
   fakes::need(phases.push(context, phase("review"), again));
   EXPECT_EQ(published("code") + published("other"), "reviewedAnn's");
