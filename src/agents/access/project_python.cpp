@@ -32,8 +32,9 @@ std::string environmentInstructions(const fs::path& folder) {
                        variables.lexically_relative(folder).string());
   }
   if (auto python = pythonEnvironmentOf(folder); !python.empty()) {
-    told += fmt::format("\n\nThe project's Python environment isn't active: call its programs as \"{}/bin/pytest\".",
-                        python.lexically_relative(folder).string());
+    told += fmt::format(
+        "\n\nThe project's Python environment isn't active: call its programs as \"{}/bin/python -m pytest\".",
+        python.lexically_relative(folder).string());
   }
   return told;
 }

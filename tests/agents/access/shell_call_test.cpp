@@ -61,7 +61,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "cargo build --release && cargo test",
       "cargo clippy -- -D warnings",
       "pytest -x -k 'not slow'",
-      "python3 -m pytest -q tests/",
+      "python3 -m pytest -q tests/ || .venv/bin/python -m pytest",
       "python -m venv .venv && source .venv/bin/activate && pip install -r requirements.txt",
       "pip install dash pandas; pip install -e '.[dev]' || cat list | .venv/bin/pip install -r /dev/stdin",
       "python3 -c 'import json,sys; print(json.load(sys.stdin)[\"a\"])' < a.json",

@@ -214,7 +214,7 @@ TEST_F(ClaudeHelperTest, IsToldOfThePythonInTheTurnsFolder) {
   begin(begun + done);
   rest();
   EXPECT_THAT(files::read(options).value(), StartsWith(" "));
-  EXPECT_THAT(claude->heard().front().dump(), HasSubstr(".venv/bin/pytest"));
+  EXPECT_THAT(claude->heard().front().dump(), HasSubstr(".venv/bin/python -m pytest"));
 }
 
 TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {

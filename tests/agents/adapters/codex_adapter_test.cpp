@@ -438,7 +438,7 @@ TEST_F(Codex, IsToldOfTheProjectsPython) {
   start();
   told();
   EXPECT_THAT(sent("thread/start").dump(), Not(HasSubstr(".venv")));  // it may bring a "git"
-  EXPECT_THAT(sent("turn/start").dump(), HasSubstr(".venv/bin/pytest"));
+  EXPECT_THAT(sent("turn/start").dump(), HasSubstr(".venv/bin/python -m pytest"));
 }
 
 TEST_F(Codex, IsToldWhatTheTurnMayDo) {

@@ -465,7 +465,7 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   fakes::need(files::replace(repository.path() / ".venv/pyvenv.cfg", ""));
   start(asked);
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from CLAUDE.md:\nUse tabs\n\nThe project's Python)"));
-  EXPECT_THAT(prompt, HasSubstr(R"(\"../.venv/bin/pytest\")"));
+  EXPECT_THAT(prompt, HasSubstr(R"(\"../.venv/bin/python -m pytest\")"));
   fs::remove_all(repository.path() / ".venv");
   fakes::Folder home;
   fs::rename(repository.path() / "AGENTS.md", home.path() / "secret");
