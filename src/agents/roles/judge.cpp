@@ -97,7 +97,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
       context, task,
       {.role = "judge", .instructions = judgeInstructions, .input = input, .diff = diff, .schema = judgeSchema});
   const auto verdicts = verdictsIn(answer.content);
-  if (!verdicts) judgement.failure = verdicts.error().text();
+  if (!verdicts) judgement.failure = context.ended() ? "the build ended before" : verdicts.error().text();
   judgement.evidence = std::move(answer.evidence);
   for (std::size_t i = 0; i < open.size(); ++i) {
     auto& result = judgement.results[open[i]];

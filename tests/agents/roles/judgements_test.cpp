@@ -42,9 +42,11 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
     EXPECT_EQ(statuses(),
               "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
   }
+  auto reason = [&] { return judgeCriteria(roles, context, task, "", criteria, "", "", "").results.at(0).reason; };
   roles.answer = fail("the plan is used up");
-  EXPECT_EQ(judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests", "done").results.at(0).reason,
-            "judge unavailable: the plan is used up");
+  EXPECT_EQ(reason(), "judge unavailable: the plan is used up");
+  context.cancel();
+  EXPECT_EQ(reason(), "judge unavailable: the build ended before");
 }
 
 TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
