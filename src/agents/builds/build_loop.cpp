@@ -71,16 +71,18 @@ class Loop {
 
   void runGates() {
     built_ = runGate(run_.build.buildCmd, report_.buildResult);
-    tested_ = runGate(run_.build.testCmd, report_.testResult);
+    tested_ = runGate(run_.build.testCmd, report_.testResult, built_.passed);
     report_.buildPassed = built_.passed;
     report_.testsPassed = tested_.passed;
   }
 
-  BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result) {
+  BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result, bool isBuilt = true) {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
-    bool hasNone = outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos;  // of ctest
-    if (hasNone) {
+    // CTest passes then, also where the project's tests couldn't be built.
+    bool hasNone = outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos;
+    if (hasNone) outcome.passed = false;
+    if (hasNone && isBuilt) {
       tell("warning", "message", fmt::format("`{}` has found no tests.", command));
       result.reset();
       return {.passed = true};

@@ -254,13 +254,19 @@ TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
 }
 
 TEST_F(BuildLoopTest, TestsThatAreNotFoundHaveNotPassed) {
-  ON_CALL(build, runCmd).WillByDefault([](const std::string& command) {
-    return BuildCheckResult{command, command == "make" ? "built" : "No tests were found!!!\n", true};
+  bool isBuilt = true;
+  ON_CALL(build, runCmd).WillByDefault([&](const std::string& command) {
+    bool builds = command == "make";
+    return BuildCheckResult{command, builds ? "built" : "No tests were found!!!\n", !builds || isBuilt};
   });
   EXPECT_CALL(build, judge("diff", testing::Not(HasSubstr("TEST"))));
   auto report = run();
   EXPECT_FALSE(report.testResult);
   EXPECT_THAT(types, testing::Contains("warning"));
+
+  isBuilt = false;
+  EXPECT_CALL(build, judge("diff", HasSubstr("TEST STATUS: FAILED"))).Times(testing::AtLeast(1));
+  EXPECT_FALSE(run().testsPassed) << "they weren't built";
 }
 
 TEST_F(BuildLoopTest, ACommandThatNobodyHasNamedIsToldAsAGuess) {
