@@ -153,8 +153,12 @@ DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
 }
 
 void pinVerificationCommands(BuildRecord& build, const DetectedCommands& detected) {
-  build.buildCmd = text::trimmed(text::isBlank(build.buildCmd) ? detected.buildCmd : build.buildCmd);
-  build.testCmd = text::trimmed(text::isBlank(build.testCmd) ? detected.testCmd : build.testCmd);
+  build.buildCmd = text::trimmed(build.buildCmd);
+  build.testCmd = text::trimmed(build.testCmd);
+  const bool isNoneNamed = build.buildCmd.empty() && build.testCmd.empty();
+  if (detected.isGuess && !detected.buildCmd.empty() && !isNoneNamed) return;
+  if (build.buildCmd.empty()) build.buildCmd = detected.buildCmd;
+  if (build.testCmd.empty()) build.testCmd = detected.testCmd;
 }
 
 std::string_view detectNodePM(const fs::path& workspace) {

@@ -16,7 +16,8 @@ struct DetectedCommands {  // empty: the workspace has no such gate
 };
 DetectedCommands detectBuildTestCommands(const fs::path& workspace);
 
-// Fills in detected commands where none was asked for.
+// Fills in detected commands where none was asked for. Two that are guessed share a folder, so one of them is no use
+// beside a command of the user's.
 void pinVerificationCommands(BuildRecord& build, const DetectedCommands& detected);
 
 std::string_view detectNodePM(const fs::path& workspace);  // "pnpm", "yarn" or "npm"

@@ -76,6 +76,12 @@ TEST(GateCommands, PreferWhatWasAskedFor) {
   pinVerificationCommands(build, {"npm test", "npm run build"});
   EXPECT_EQ(build.testCmd, "make check");
   EXPECT_EQ(build.buildCmd, "npm run build");
+
+  build = {.buildCmd = "cmake --workflow --preset all"};
+  pinVerificationCommands(build, {"ctest --test-dir build/checked", "cmake -B build/checked", true});
+  EXPECT_EQ(build.testCmd, "") << "there would be nothing in that folder";
+  pinVerificationCommands(build, {"pytest", "", true});
+  EXPECT_EQ(build.testCmd, "pytest");
 }
 
 TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
