@@ -216,9 +216,10 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
       "- Work in this folder, on its branch: nothing else is looked at.\n"
       "- When the edits are in place, end the turn. Do not keep exploring.\n\n"
       "SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n",
-      isUntested(run) ? "- Nobody else builds or tests your changes, so do that yourself before you stop."
-                      : "- Run the test command at most once to sanity-check, then stop. A separate gate runs the full "
-                        "build and tests after this turn.",
+      text::isBlank(run.build.testCmd)
+          ? "- Nobody else tests your changes, so do that yourself before you stop."
+          : "- Run the test command at most once to sanity-check, then stop. A separate gate runs the full "
+            "build and tests after this turn.",
       text::trim(run.build.spec));
   auto out = std::back_inserter(task);
   for (const auto& criterion : run.build.criteria) fmt::format_to(out, "- {}\n", criterion.text);

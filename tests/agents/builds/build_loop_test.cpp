@@ -250,6 +250,11 @@ TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
   EXPECT_CALL(build, judge("diff", std::string_view(nothingTested)));
   EXPECT_CALL(build, checks("diff", std::string_view(nothingTested)));
   run();
+}
+
+TEST_F(BuildLoopTest, TheAgentTestsWhereNobodyElseDoes) {
+  wanted.build.testCmd = "";
+  run();
   EXPECT_THAT(tasks.at(0), HasSubstr("do that yourself before you stop"));
 }
 
