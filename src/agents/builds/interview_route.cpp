@@ -101,17 +101,16 @@ std::optional<std::vector<std::string>> optionsOf(const InterviewReply& reply) {
 }
 
 InterviewRouteReply replyOf(std::string draft, const InterviewReply& said, const DetectedCommands& detected) {
-  auto orDetected = [&](const std::string& command, const std::string& other) {
-    return said.done && text::isBlank(command) ? other : command;
-  };
+  BuildRecord suggested{.buildCmd = said.buildCmd, .testCmd = said.testCmd};
+  if (said.done) pinVerificationCommands(suggested, detected);
   return {.draftID = std::move(draft),
           .done = said.done,
           .question = said.done ? "" : said.question,
           .options = optionsOf(said),
           .draftSpec = said.done ? said.spec : "",
           .criteria = assignCriterionIDs(said.criteria),
-          .suggestedTestCmd = orDetected(said.testCmd, detected.testCmd),
-          .suggestedBuildCmd = orDetected(said.buildCmd, detected.buildCmd)};
+          .suggestedTestCmd = suggested.testCmd,
+          .suggestedBuildCmd = suggested.buildCmd};
 }
 
 runtime::EventEnvelope eventOf(const InterviewRouteReply& reply, std::size_t answers) {
