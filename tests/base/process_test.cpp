@@ -131,13 +131,15 @@ TEST(Process, HandsOutWholeLines) {
 }
 
 TEST(Process, WritesOfSeveralThreadsDontMix) {
-  auto child = Child::start({"sleep", {"1000"}}, {});
+  Event begun;
+  auto child = Child::start(shell("head -c 1; exec sleep 1000"),
+                            {.output = [&](const Context&, std::string_view) { begun.set(); }, .errorOutput = {}});
   ASSERT_TRUE(child);
   std::string tooMuch(1 << 20, 'x');
   Context first;
   std::thread writing([&] { EXPECT_EQ((*child)->write(first, tooMuch).error().text(), "stopped"); });
-  while ((*child)->write(Context().within(1ms), "")) {
-  }
+  EXPECT_TRUE(begun.await(patience()));
+  EXPECT_FALSE((*child)->write(Context().within(1ms), ""));
   first.cancel(Error("stopped"));
   writing.join();
   // The program can't tell half a text from a whole one.
