@@ -8,47 +8,35 @@ namespace pelora::agents {
 
 namespace {
 
-// Git has no setting for that list. So "git stash" works in a repository that has but this list to itself. Hooks don't
-// come here: git puts its own folder first on their PATH.
+// Git has no setting for that list. So commands that name a stash work in a repository that has but this list to
+// itself. Branches can't be changed there. Hooks don't come here: git puts its own folder first on their PATH.
 constexpr auto script = R"sh(
-case " $*" in *[\ =]stash*) ;; *) exec "$git" "$@" ;; esac
-folder=. option=
-for word; do  # up to the command
-  [ "$option" = -C ] && folder=$word
-  case $option,$word in -[cC],*) option= ;; *,-*) option=$word ;; *) break ;; esac
-done
+case " $* " in *[\ =.]stash[\ @^:]*) ;; *) exec "$git" "$@" ;; esac
+folder=.
+while getopts :C:c:-: option; do [ "$option" = C ] && folder=$OPTARG; done
+eval "command=\${$OPTIND-}"
 top=$("$git" -C "$folder" rev-parse --show-toplevel 2>/dev/null)
 case $top in "$worktrees"/*) own=$("$git" -C "$top" rev-parse --absolute-git-dir) ;; *) exec "$git" "$@" ;; esac
 [ -f "$own/commondir" ] || exec "$git" "$@"  # a submodule, or a repository of the agent's
 
-case $word in
-  stash) ;;
-  checkout | diff | restore | rev-parse | show)
-    for word; do
-      shift
-      case $word in
-        stash | stash[@^:]*) word=worktree/$word ;;
-        --source=stash*) word=--source=worktree/${word#*=} ;;
-      esac
-      set -- "$@" "$word"
-    done
-    exec "$git" "$@" ;;
+case "$command $*" in
+  'checkout '*' -- '* | 'diff '* | 'log '* | 'restore '* | 'rev-parse '* | 'show '*) ;;
+  'checkout '* | 'stash '*'stash branch '*) echo 'Use "git stash pop" or "git checkout stash -- FILE"' >&2; exit 1 ;;
+  'stash '*) ;;
   *) exec "$git" "$@" ;;
 esac
-case " $*" in *' stash branch '*) echo 'Use "git switch --create" and "git stash pop" instead' >&2; exit 1 ;; esac
 
 users=${own%/worktrees/*} list=$own/stashes
-mkdir -p "$own/refs/worktree" "$own/logs/refs/worktree" "$list/info" "$list/logs" 2>/dev/null || {
-  echo "$own can't be written from here, so there are no stashes" >&2
-  exit 1
-}
+mkdir -p "$own/refs/worktree" "$own/logs/refs/worktree" "$list/info" "$list/logs" 2>/dev/null ||
+  { echo "There are no stashes, as $own can't be written from here" >&2; exit 1; }
 ln -sfn "$own/refs/worktree" "$list/refs"
 ln -sfn "$own/logs/refs/worktree" "$list/logs/refs"
 ln -sfn "$own/index" "$own/config.worktree" "$users/config" "$users/lfs" "$users/objects" "$users/shallow" "$list"
 ln -sfn "$users/info/attributes" "$users/info/exclude" "$own/info/sparse-checkout" "$list/info"
 cp "$own/HEAD" "$list"
-"$git" -C "$top" for-each-ref --format='%(objectname) %(refname)' refs/heads refs/remotes refs/tags > "$list/packed-refs"
-GIT_DIR=$list GIT_WORK_TREE=$top exec "$git" "$@"
+"$git" -C "$top" for-each-ref --format='%(objectname) %(refname)' refs/heads refs/remotes refs/tags >"$list/packed-refs"
+# Maintenance would delete the user's stashes, which it can't see there.
+GIT_DIR=$list GIT_WORK_TREE=$top exec "$git" -c maintenance.auto=false "$@"
 )sh";
 
 }  // namespace

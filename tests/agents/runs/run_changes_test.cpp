@@ -447,7 +447,8 @@ TEST_F(RunChanges, HaveNothingThatTheUserOrAnotherAgentHasPutAside) {
     EXPECT_EQ(inShell(fmt::format("git {} && cat code && git reset -q --hard", take), worktree), "second\n");
   }
   EXPECT_THAT(inShell("git show stash^3 --stat", worktree), HasSubstr("src/two"));
-  inShell("git stash branch other", worktree);  // would leave the worktree with the files of one branch on the other
+  // Would leave the worktree with the files of one branch on the other.
+  inShell("git stash branch other; git checkout -b other stash@{0}", worktree);
   inShell("git stash pop", worktreeOfOne);
   inShell("git stash pop", worktree);
   fakes::need(collect(*one));
