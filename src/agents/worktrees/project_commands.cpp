@@ -218,14 +218,15 @@ std::string tailLines(std::string_view text, std::size_t most) {
 }
 
 std::string summaryOf(const ShellOutcome& outcome) {
-  constexpr std::size_t most = 1000, shown = 12;
+  constexpr std::size_t most = 1000, shown = 12, shownBefore = 4;  // some tell why before they tell what
   auto summary = tailLines(outcome.output, most);
   if (outcome.ok) return summary;
-  static const RE2 failure(R"(^\s*(not ok \d|(--- )?FAIL(ED)?\b|[✖✗✕×] )|: error\b|\*\*\*(Failed|Exception|Timeout))");
+  static const RE2 failure(R"(^\W*(not ok \d|FAIL(ED|URES)?\b|[✖✗✕×] )|\berror\b[^:]{0,9}: |\*\*\*[A-Z])");
   const auto lines = text::split(outcome.output, "\n");
   auto first = std::ranges::find_if(lines, [](auto line) { return RE2::PartialMatch(line, failure); });
   if (std::size_t(lines.end() - first) <= 2 * shown) return summary;
-  return fmt::format("{}\n\nThe first failure:\n{}", summary, fmt::join(first, first + shown, "\n"));
+  const auto before = first - std::min<std::ptrdiff_t>(shownBefore, first - lines.begin());
+  return fmt::format("{}\n\nThe first failure:\n{}", summary, fmt::join(before, first + shown, "\n"));
 }
 
 std::string legible(std::string_view text) {

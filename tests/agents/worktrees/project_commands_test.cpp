@@ -148,10 +148,13 @@ TEST(GateCommands, AreToldByTheirLastLines) {
 TEST(GateCommands, AreToldByTheirFirstFailureToo) {
   const std::string passed = text::join(std::vector<std::string>(30, "ok"), "\n");
   for (const std::string failure :
-       {"not ok 5 - t4", "    --- FAIL: TestSum (0.00s)", " 3/40 Test #3: sum ...***Failed  0.1 sec"}) {
-    const auto above = "ok\n" + failure + "\n  4 == 5\n" + passed;
+       {"not ok 5 - t4", "    --- FAIL: TestSum (0.00s)", " 3/40 Test #3: sum ...***Failed  0.1 sec",
+        "[  FAILED  ] Sum.Adds (0 ms)", "======= FAILURES =======", "   × adds 15ms", "FAILED: sum.o",
+        "sum.c:1:10: fatal error: missing.h: No such file or directory", "error[E0308]: mismatched types",
+        "a.ts(1,7): error TS2322: Type 'string' is not assignable to type 'number'."}) {
+    const auto above = "Request failed: error 500\n" + passed + "\n4 == 5\n" + failure + "\n  4 == 5\n" + passed;
     EXPECT_THAT(summaryOf({above, false}),
-                testing::HasSubstr("ok\n\nThe first failure:\n" + failure + "\n  4 == 5\nok"));
+                testing::HasSubstr("ok\n\nThe first failure:\nok\nok\nok\n4 == 5\n" + failure + "\n  4 == 5\nok"));
     EXPECT_EQ(summaryOf({above, true}), above);
     const auto atEnd = passed + "\n" + failure + "\n  4 == 5";
     EXPECT_EQ(summaryOf({atEnd, false}), atEnd);
