@@ -104,6 +104,8 @@ class BuildWorker : AutoBuildDeps {
     lacks_ = TRY(prepareRun(task_.bridge, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
     auto run = run_->record();
     project_ = projectFolderOf(context_, run);
+    const auto origin = gitAnswer(context_, run.workspace, {"config", "--get", "remote.origin.url"}).value_or("");
+    repository_ = origin.empty() ? run.workspace : gitRemoteHostPath(origin);
     criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
     for (const auto* ids : {&task_.request.reviewSkillIDs, &task_.request.checkSkillIDs})
       (void)skills(*ids);  // else at the gate
@@ -159,7 +161,8 @@ class BuildWorker : AutoBuildDeps {
 
   Result<> runAgent(const std::string& task) override {
     // The commands have made it. It may belong to the change, such as the pictures that tests compare with.
-    auto made = gitRun(context_, run_->record().folder(), {"ls-files", "--others", "--exclude-standard"}).output;
+    auto made = headOf(context_, run_->record().folder()).map(leftOutOf).value_or("");
+    std::ranges::replace(made, '\0', '\n');
     if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
     return persist([&] { return takeTurn(task + lacks_ + made); });
   }
@@ -280,9 +283,7 @@ class BuildWorker : AutoBuildDeps {
     static KeyedLocks<std::string> turns;
     if (context_.ended()) return {.command = command};
     const auto run = run_->record();
-    const auto origin = gitAnswer(context_, run.workspace, {"config", "--get", "remote.origin.url"}).value_or("");
-    const auto repository = origin.empty() ? run.workspace : gitRemoteHostPath(origin);
-    const auto& key = command == run.build.testCmd ? repository : run.id;
+    const auto& key = command == run.build.testCmd ? repository_ : run.id;
     auto turn = turns.take(context_.within(100ms), key);
     if (!turn) {
       trouble_ = "the tests of another build hadn't ended";
@@ -384,7 +385,8 @@ class BuildWorker : AutoBuildDeps {
   // By the time of the review, another workspace may be open.
   const SignedInAs asker_{task_.request.asker};
   std::map<std::vector<std::uint64_t>, std::vector<RoleSkill>> skills_;
-  fs::path project_;  // in its worktree, where the commands run
+  fs::path project_;        // in its worktree, where the commands run
+  std::string repository_;  // the same for all of its clones
   ReviewCriteria criteria_;
   Snapshot saved_;  // the last one, until the agent goes on
   std::set<std::string> warned_;

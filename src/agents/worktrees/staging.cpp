@@ -23,6 +23,11 @@ namespace {
 // A file in the worktree's git folder that lists what stays out of commits, each path followed by "\0".
 constexpr auto leftOutNote = "pelora-built";
 
+// The files that git doesn't know, nor ignores.
+std::string listOthers(const Context& context, const GitFolder& folder) {
+  return gitRun(context, folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+}
+
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
                      std::string_view input = {}) {
   arguments.insert(arguments.begin(), {"-c", "core.safecrlf=false", "update-index"});
@@ -78,10 +83,10 @@ bool isOtherCopy(const Context& context, const RunRecord& run, const LeftFiles& 
 // Notes the new files that stay out of commits until git gets to know them: other copies, those that were built, and
 // those that the user's checkout has and ignores, whatever an agent has made of `.gitignore`, also links in the place
 // of such folders. Merged into the checkout, these would replace what is there: git doesn't spare what it ignores.
-void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers) {
-  const auto checkout = checkoutOf(context, run.workspace), note = left.head.ownFolder / leftOutNote;
-  const auto listed = gitRun(context, left.folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
-  const auto before = files::read(note).value_or("");
+void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers,
+                 std::string_view listed) {
+  const auto checkout = checkoutOf(context, run.workspace);
+  const auto before = leftOutOf(left.head);
   const auto others = listedNames(listed), known = listedNames(before);
   std::set<std::string_view> leftOut(known.begin(), known.end());
   std::string users;
@@ -92,19 +97,21 @@ void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& 
     if (!isThere(checkout / name) || leadsOut(checkout, fs::path(name).parent_path())) continue;  // git would give up
     users.append(name).append(dirExists(checkout / name) && !name.ends_with('/') ? "/" : "").push_back('\0');
   }
-  const auto ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
+  std::string ignored;
+  if (!users.empty()) ignored = gitRun(context, checkout, {"check-ignore", "-z", "--stdin"}, {}, users).output;
   for (auto name : listedNames(ignored)) leftOut.insert({name, name.substr(0, name.find_last_not_of('/') + 1)});
   std::string noted;
   for (auto name : others) {
     if (leftOut.contains(name)) noted.append(name).push_back('\0');
   }
-  if (noted != before) orLog("leave out", files::replace(note, noted, 0600, files::Links::replace));
+  if (noted == before) return;
+  orLog("leave out", files::replace(left.head.ownFolder / leftOutNote, noted, 0600, files::Links::replace));
 }
 
 // Gives what package managers, CMake and other tools keep a `.gitignore` of its own, as some of them do themselves.
-// They leave a mark there, and git knows no file of it.
-void hideToolFolders(const Context& context, const fs::path& worktree) {
-  const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+// They leave a mark there, and git knows no file of it. Whether there were any.
+bool hideToolFolders(const Context& context, const fs::path& worktree, std::string_view listed) {
+  bool hasHidden = false;
   for (const fs::path file : listedNames(listed)) {
     // Where CMake was ended before it had written its cache, only this folder tells.
     const auto ofCMake = file.native().find("/CMakeFiles/");
@@ -119,13 +126,15 @@ void hideToolFolders(const Context& context, const fs::path& worktree) {
     auto known = gitAnswer(context, worktree, {"ls-files", "--", folder}, {{"GIT_LITERAL_PATHSPECS", "1"}});
     if (!known || !known->empty()) continue;
     orLog("a .gitignore", files::replace(worktree / folder / ".gitignore", "*\n", 0644, files::Links::replace));
+    hasHidden = true;
   }
+  return hasHidden;
 }
 
 // New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
 // secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
-  auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  const auto listed = listOthers(context, openFolder(context, checkout));
   std::string found, earlier;
   for (auto name : listedNames(listed)) {
     const auto changed = changeTime(checkout / name);
@@ -187,7 +196,7 @@ Result<> addFiles(const Context& context, const LeftFiles& left, const char* whi
 // These two go on after an error, to stage as much as possible.
 Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
   Paths paths;
-  const auto note = files::read(left.head.ownFolder / leftOutNote).value_or("");
+  const auto note = leftOutOf(left.head);
   auto others = left;
   for (auto name : listedNames(note)) {
     paths.leaveOut(name);
@@ -298,8 +307,9 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
     if (!isOtherCopy(context, run, left, repository)) continue;
     orLog(context, "git update-index", updateIndex(context, worktree, {"--force-remove", "--", repository}));
   }
-  hideToolFolders(context, worktree);
-  noteLeftOut(context, run, left, workers);
+  auto others = listOthers(context, left.folder);
+  if (hideToolFolders(context, worktree, others)) others = listOthers(context, left.folder);
+  noteLeftOut(context, run, left, workers, others);
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageAll(context, run, left);
@@ -308,11 +318,13 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
               left.strayFiles.string());
 }
 
+std::string leftOutOf(const Head& head) { return files::read(head.ownFolder / leftOutNote).value_or(""); }
+
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {
   const auto head = headOf(context, worktree);
   const auto listed = gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all"});
   if (!head || !listed.succeeded()) return true;
-  const auto note = files::read(head->ownFolder / leftOutNote).value_or("");
+  const auto note = leftOutOf(*head);
   const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
   return !std::ranges::all_of(changes, [&](std::string_view change) {
     return change.starts_with("?? ") && text::isOneOf(change.substr(3), built);

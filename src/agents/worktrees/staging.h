@@ -37,6 +37,9 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before);
 
+// The new files that stay out of a worktree's commits, each followed by "\0".
+std::string leftOutOf(const Head& head);
+
 // Whether the worktree has uncommitted changes, except for files that stay out. True if git fails.
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree);
 
