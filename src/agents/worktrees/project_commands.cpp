@@ -120,15 +120,15 @@ std::string inUTF8(std::string_view line) {
   return RE2::FullMatch(read, japanese) ? read : latin;
 }
 
-// The project's environment may lend it from the system, whose own program doesn't see the environment's packages.
-// One that has none at all can't run it.
+// In an environment, as agents are told to call it: else a project that isn't installed doesn't find its own modules.
+// The environment may have borrowed pytest, or have none. It isn't asked: a repository may bring its own "python3".
 std::string pytestFor(const fs::path& workspace) {
   const auto python = pythonEnvironmentOf(workspace);
-  if (python.empty() || fileExists(python / "bin/pytest")) return "pytest";
-  auto settings = files::read(python / "pyvenv.cfg").value_or("");
-  bool isLent = settings.find("include-system-site-packages = true") != std::string::npos &&
-                findProgram("pytest", gateEnvironment(workspace).get("PATH"));
-  return isLent ? "python3 -m pytest" : "";
+  if (python.empty()) return "pytest";
+  const auto settings = files::read(python / "pyvenv.cfg").value_or("");
+  const bool borrows = settings.find("include-system-site-packages = true") != std::string::npos;
+  const auto places = borrows ? gateEnvironment(workspace).get("PATH") : (python / "bin").string();
+  return findProgram("pytest", places) ? "python3 -m pytest" : "";
 }
 
 }  // namespace

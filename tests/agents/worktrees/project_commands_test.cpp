@@ -29,6 +29,7 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
       {{{"Makefile", "all:\n"}, {"setup.py", ""}}, "pytest", ""},
       {{{"setup.py", ""}, {".venv/pyvenv.cfg", "include-system-site-packages = true\n"}}, "python3 -m pytest", ""},
       {{{"setup.py", ""}, {".venv/pyvenv.cfg", "include-system-site-packages = false\n"}}, "", ""},
+      {{{"setup.py", ""}, {".venv/pyvenv.cfg", ""}, {".venv/bin/pytest", ""}}, "python3 -m pytest", ""},
       {{{"CMakeLists.txt", ""}, {"Makefile", "all:\n"}},
        "ctest --test-dir build/checked --output-on-failure",
        "cmake -S . -B build/checked && cmake --build build/checked -j 2"},
@@ -44,7 +45,7 @@ TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
     fakes::Folder folder;
     for (const auto& [name, content] : contents) {
       fakes::need(files::makeFolders((folder.path() / name).parent_path()));
-      fakes::need(files::create(folder.path() / name, content));
+      fakes::need(files::create(folder.path() / name, content, 0755));
     }
     auto detected = detectBuildTestCommands(folder.path());
     EXPECT_EQ(detected.testCmd, test);
