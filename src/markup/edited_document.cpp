@@ -1,5 +1,7 @@
 #include "markup/edited_document.h"
 
+#include <set>
+
 #include "base/text.h"
 #include "markup/changed_page.h"
 #include "markup/common_sequence.h"
@@ -50,6 +52,7 @@ bool returns(const EditorNode& before, const EditorNode& seen) {
 // Stands where a cell reaches that begins elsewhere, as Markdown has one there. Both have the same number.
 const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
 constexpr const char* mergedCell = "mergedCellId";
+constexpr std::string_view addedCell = R"({"type":"tableCell","content":[{"type":"paragraph"}]})";  // an empty one
 
 Nodes withCovered(Nodes rows) {
   TableGrid<EditorNode> grid(covered);
@@ -68,8 +71,8 @@ Nodes withCovered(Nodes rows) {
   return rows;
 }
 
-// Merged cells reach down to the last that they cover, also over those that were added between. One whose row has gone
-// stands in the next. Nothing when other words would be covered.
+// Merged cells reach down to the last that they cover, also over those that were added between, and over empty ones
+// that were added right below. One whose row has gone stands in the next. Nothing when other words would be covered.
 std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
   auto numberOf = [](const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); };
   std::map<int, const EditorNode*> merged;
@@ -83,9 +86,13 @@ std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
       auto cell = top->content[left];
       if (numberAt(cell.attrs, "colspan", 1) == 0) cell = *merged.at(number);
       const auto shown = editorToMarkdown(cell);
-      const auto end = std::find_if(rows.rbegin(), rows.rend(), [&](auto& row) {
-                         return left < row.content.size() && numberOf(row.content[left]) == number;
-                       }).base();
+      auto end = std::find_if(rows.rbegin(), rows.rend(), [&](auto& row) {
+                   return left < row.content.size() && numberOf(row.content[left]) == number;
+                 }).base();
+      auto isAdded = [&](auto& row) {
+        return left < row.content.size() && json::encode(row.content[left]) == addedCell;
+      };
+      if (end - top > 1) end = std::find_if_not(end, rows.end(), isAdded);
       for (auto row = top; row != end; ++row) {
         const auto width = std::size_t(numberAt(cell.attrs, "colspan", 1));
         for (auto i = left; i < std::min(left + width, row->content.size()); ++i) {
@@ -149,8 +156,10 @@ EditorNode withRest(const EditorNode& before, const EditorNode& seen, EditorNode
     written.marks = before.marks;
   } else {
     for (const auto& mark : before.marks) {
-      auto isSame = [&](auto& other) { return other.type == mark.type; };
-      if (std::none_of(seen.marks.begin(), seen.marks.end(), isSame)) written.marks.push_back(mark);
+      auto isIn = [&](const EditorNode& node) {
+        return std::any_of(node.marks.begin(), node.marks.end(), [&](auto& other) { return other.type == mark.type; });
+      };
+      if (!isIn(seen) && !isIn(written)) written.marks.push_back(mark);
     }
   }
   if (!written.text.empty() || kindOf(seen) != kindOf(written) || !returns(before, seen)) return written;
@@ -292,8 +301,14 @@ class Editing {
     return edited;
   }
 
-  // What Markdown can't say of parts whose place isn't clear.
-  std::optional<std::string> lost() const { return lostInMarkdown({.type = "doc", .content = unclear_}, style_); }
+  // Of what Markdown can't say all, and whose place isn't clear.
+  std::optional<std::string> lost() const {
+    for (const auto& part : unclear_) {
+      if (!losesInMarkdown(standingAlone(part), style_)) continue;
+      return std::string(text::cutCharacters(text::onOneLine(editorToMarkdown(part)), 60));
+    }
+    return {};
+  }
 
  private:
   Nodes read(std::string_view markdown) const { return toEditorDocument(mendMarkdown(markdown), style_).content; }
@@ -403,20 +418,16 @@ class Editing {
       }
       return !pairs.empty();
     };
+    auto isKind = [](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node); };
     while (pair([](auto& a, auto& b) { return a.key == b.key; })) {
-    }                                    // some may have moved
-    for (int percent : {100, 75, 50}) {  // something like it may have been added beside it
-      while (pair([&](auto& a, auto& b) {
-        return kindOf(a.node) == kindOf(b.node) && areMostlyIn(a.words, b.words, percent);
-      })) {
-      }
+    }                               // some may have moved
+    for (int percent : {75, 50}) {  // something like it may have been added beside it
+      pair([&](auto& a, auto& b) { return isKind(a, b) && areMostlyIn(a.words, b.words, percent); });
     }
-    pair([](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node) && a.gap == b.gap; });
+    pair([&](auto& a, auto& b) { return isKind(a, b) && a.gap == b.gap; });
 
-    std::vector<const Part*> sources;
     Words added;
     for (const auto& one : now) {
-      sources.push_back(one.other ? one.other->part : nullptr);
       for (const auto& [word, count] : one.words) {
         added[word] += std::max(0, count - (one.other ? countIn(one.other->words, word) : 0));
       }
@@ -424,11 +435,24 @@ class Editing {
     for (std::size_t i = 0; i < now.size(); ++i) {
       if (now[i].other && written[i].type == "orderedList") keepNumber(now[i].other->node, written[i], added);
     }
-    for (const auto& one : before) {  // what is gone with its words was meant to go
-      bool isElsewhere = !one.other && areMostlyIn(one.words, added);
-      if (isElsewhere) unclear_.push_back(standingAlone(inBoxes({{*one.part->node, one.part}})[0]));
+    std::vector<Part> scattered;  // what is gone with its words was meant to go
+    for (const auto& one : before) {
+      if (!one.other && areMostlyIn(one.words, added)) scattered.push_back(*one.part);
     }
+    pair([](auto& a, auto& b) { return a.gap == b.gap; });  // a list stands in the box of the lines that it was
+    std::vector<const Part*> sources;
+    for (const auto& one : now) sources.push_back(one.other ? one.other->part : nullptr);
     shareCutParts(now, sources);
+    std::set<const EditorNode*> boxes;
+    for (const auto* source : sources) {
+      if (source) boxes.insert(source->boxes.begin(), source->boxes.end());
+    }
+    for (auto& part : scattered) {
+      std::erase_if(part.boxes, [&](auto* box) { return boxes.contains(box); });
+      unclear_.push_back(inBoxes({{*part.node, &part}})[0]);
+      auto isInNextRow = [](auto& cell) { return numberAt(cell.attrs, "rowspan", 1) > 1; };
+      std::erase_if(unclear_.back().content, isInNextRow);
+    }
     return sources;
   }
 
@@ -437,8 +461,7 @@ class Editing {
     constexpr std::size_t reach = 20;
     for (std::size_t i = 0; i < now.size(); ++i) {
       auto isOtherHalf = [&](const Side& half) {
-        return half.other && kindOf(half.node) == kindOf(now[i].node) && areMostlyIn(now[i].words, half.other->words) &&
-               !areMostlyIn(now[i].words, half.words);
+        return half.other && areMostlyIn(now[i].words, half.other->words) && !areMostlyIn(now[i].words, half.words);
       };
       for (auto j = i - std::min(i, reach); !sources[i] && j < std::min(i + reach, now.size()); ++j) {
         if (isOtherHalf(now[j])) sources[i] = now[j].other->part;
@@ -456,6 +479,7 @@ class Editing {
   }
 
   EditorNode editNode(const EditorNode& before, const EditorNode& seen, EditorNode written) {
+    if (kindOf(seen) != kindOf(written)) return written;
     if (json::encode(seen) == json::encode(written)) return before;
     auto content = editContent(before, seen, written);
     if (content) {
@@ -463,7 +487,7 @@ class Editing {
     } else {
       EditorNode unclear{.type = before.type, .content = before.content};
       if (!returns(before, seen)) unclear = {.type = "tableCell", .content = {unclear}};  // as code in one does
-      unclear_.push_back(standingAlone(std::move(unclear)));
+      unclear_.push_back(std::move(unclear));
     }
     return withRest(before, seen, std::move(written));
   }

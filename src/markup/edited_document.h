@@ -10,7 +10,7 @@ namespace pelora::markup {
 // letter, and what he changed keeps what Markdown can't say of it: mentions, widths, colours, boxes around it.
 struct EditedDocument {
   std::string body;
-  std::optional<std::string> lost;  // what has no place any more, in a few words for people
+  std::optional<std::string> lost;  // the beginning of what would lose its layout, as it has no place any more
 };
 EditedDocument editDocument(std::string_view body, std::string_view markdown);
 

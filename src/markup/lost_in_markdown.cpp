@@ -55,61 +55,13 @@ Things thingsIn(const EditorNode& document) {
   return things;
 }
 
-constexpr std::pair<std::string_view, std::string_view> names[] = {
-    {"backgroundColor", "highlighted text"},
-    {"bold", "bold text"},
-    {"code", "piece of code"},
-    {"color", "coloured text"},
-    {"colspan", "merged cell"},
-    {"colwidth", "cell width"},
-    {"highlight", "highlighted text"},
-    {"italic", "slanted text"},
-    {"rowspan", "merged cell"},
-    {"strike", "struck text"},
-    {"textAlign", "alignment"},
-    {"underline", "underlined text"},
-};
-
-// What people call a type of node, a mark or an attribute: "task list" for "taskList".
-std::string nameOf(std::string_view thing) {
-  thing.remove_prefix(thing.rfind('.') + 1);
-  for (const auto& [known, name] : names) {
-    if (known == thing) return std::string(name);
-  }
-  std::string name;
-  for (char c : thing) {
-    bool isCapital = c >= 'A' && c <= 'Z';
-    if (isCapital && !name.empty()) name += ' ';
-    name += isCapital ? char(c + 32) : c;
-  }
-  return name;
-}
-
-std::string counted(const std::string& name, int count) {
-  if (count > 1) return fmt::format("{} {}{}", count, name, name.ends_with('s') ? "" : "s");
-  bool isVowel = std::string_view("aeiou").find(name[0]) != std::string_view::npos;
-  return fmt::format("{} {}", isVowel ? "an" : "a", name);
-}
-
 }  // namespace
 
-std::optional<std::string> lostInMarkdown(const EditorNode& document, const EditorStyle& style) {
-  auto before = thingsIn(document), after = thingsIn(toEditorDocument(mendMarkdown(editorToMarkdown(document)), style));
-  std::map<std::string, int> lost;
-  for (const auto& [thing, count] : before) {
-    auto isLost = [&](const std::string& thing) { return before[thing] > after[thing]; };
-    auto dot = thing.find('.');
-    bool goesWithOther = dot != thing.npos && isLost(thing.substr(0, dot));
-    if (isLost(thing) && !goesWithOther) lost[nameOf(thing)] += count - after[thing];
-  }
-  if (lost.empty()) return {};
-  std::vector<std::string> parts;
-  for (const auto& [name, count] : lost) parts.push_back(counted(name, count));
-  constexpr std::size_t most = 3;
-  if (parts.size() > most) parts.resize(most), parts.push_back("more");
-  auto last = std::move(parts.back());
-  parts.pop_back();
-  return parts.empty() ? last : text::join(parts, ", ") + " and " + last;
+bool losesInMarkdown(const EditorNode& block, const EditorStyle& style) {
+  const auto read = toEditorDocument(mendMarkdown(editorToMarkdown(block)), style);
+  auto after = thingsIn(read);
+  const auto before = thingsIn(block);
+  return std::any_of(before.begin(), before.end(), [&](auto& thing) { return thing.second > after[thing.first]; });
 }
 
 }  // namespace pelora::markup

@@ -161,8 +161,8 @@ Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
     auto markdown = TRY(editedText(edit, markup::editorToMarkdown(document->body)));
     auto edited = markup::editDocument(document->body, markdown);
     if (edited.lost) {
-      return fail("document {} wasn't changed, because {} would be lost; leave the part that has it as it is", edit.id,
-                  *edited.lost);
+      return fail("document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is",
+                  edit.id, *edited.lost);
     }
     body = document->body = std::move(edited.body);
   }

@@ -189,7 +189,8 @@ Result<std::string> proposedDocument(Wiki& wiki, const Context& context, const D
   const auto body = TRY(wiki.read(context, edit.id)).body;
   auto edited = markup::editDocument(body, TRY(editedText(edit, markup::editorToMarkdown(body))));
   if (!edited.lost) return std::move(edited.body);
-  return fail("nothing was proposed, because {} would be lost; leave the part that has it as it is", *edited.lost);
+  return fail("nothing was proposed, because the layout of \"{}\" would be lost; leave that part as it is",
+              *edited.lost);
 }
 
 Answer proposeEdit(Wiki& wiki, const Context& context, const Proposing& arguments) {

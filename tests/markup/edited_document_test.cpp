@@ -172,9 +172,12 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
        {node("codeBlock", {R"({"type":"text","text":"a\n\nMai: 5\n\nb"})"})}},
       {{box({a, b}), red}, "a\n\nc\n\nb\n", {box({a, red, b})}},
       {{box({a, b}), box({red})}, "a\n\nc\n\nb\n", {box({a, box({red}), b})}},
+      {{a, box({b, date}), a}, "a\n\n- b\n- Mai: 5\n\na\n", {a, box({list("bulletList", {b, date})}), a}},
+      {{a, box({b}), a}, "a\n\nnew\n\n- b\n\na\n", {a, box({line("new"), list("bulletList", {b})}), a}},
+      {{a, box({points}), a}, "a\n\nb\n\na\n", {a, box({b}), a}},
   };
   for (const auto& [before, markdown, after] : cases) EXPECT_EQ(editDocument(page(before), markdown).body, page(after));
-  EXPECT_EQ(editDocument(page({a, box({b}), a}), "a\n\n```\nnew\n\nb\n\na\n").lost, "a callout") << "a forgotten end";
+  EXPECT_EQ(editDocument(page({a, box({b}), a}), "a\n\n```\nnew\n\nb\n\na\n").lost, "b") << "a forgotten end";
 }
 
 TEST(EditedDocument, WhatIsCutInTwoKeepsItsMarks) {
@@ -236,6 +239,8 @@ TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
       {"|  | b 5 € |\n", "|  | b 5 € |\n| Pumps | new 5 € |\n",
        table({{"Pumps", {"a", "b", "new", "c"}}, {"Filters", {"x", "y"}}})},
       {"|  | b 5 € |\n", "|  | b 5 € |\n| Valves | new 5 € |\n", ""},
+      {"|  | c 5 € |\n", "|  | c 5 € |\n|  | new 5 € |\n",
+       table({{"Pumps", {"a", "b", "c", "new"}}, {"Filters", {"x", "y"}}})},
       {"|  | b 5 € |\n|  | c 5 € |\n", "", table({{"Pumps", {"a"}}, {"Filters", {"x", "y"}}})},
       {"| Pumps | a 5 € |\n|  | b 5 € |\n", "| Pumps | b 5 € |\n",
        table({{"Pumps", {"b", "c"}}, {"Filters", {"x", "y"}}})},
@@ -246,6 +251,9 @@ TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
     auto [body, lost] = editDocument(before, text::replaceAll(markdown, from, to));
     EXPECT_EQ(lost ? "" : body, after) << from << to;
   }
+  const auto cities = text::replaceAll(before, " 5 €", "");
+  EXPECT_EQ(editDocument(cities, text::replaceAll(editorToMarkdown(cities), "| x |\n|  ", "")).body,
+            text::replaceAll(table({{"Pumps", {"a", "b", "c"}}, {"Filters", {"y"}}}), " 5 €", ""));
 }
 
 }  // namespace

@@ -231,7 +231,6 @@ TEST(EditedDocument, KeepsWhatMarkdownCannotSayWhereThatIsClear) {
   struct {
     const char *from, *to;          // in Markdown
     const char *expected, *absent;  // in the document
-    std::optional<std::string> lost = {};
   } const cases[] = {
       {"Ask @Ömer Çeliks team, ", "",
        R"({"type":"paragraph","content":[{"type":"text","marks":[{"type":"underline"}],"text":"not 95 € "},)",
@@ -254,13 +253,13 @@ TEST(EditedDocument, KeepsWhatMarkdownCannotSayWhereThatIsClear) {
       {"s team, not 95 € ", ": not 95 € for him, ",
        R"({"type":"text","text":": "},{"type":"text","marks":[{"type":"underline"}],"text":"not 95 €"},{"type":"text","text":" for him,"})",
        "team"},
-      {"From 95 on\n", "1. From 95 on\n", "orderedList", "nothing", "a callout"},
+      {"From 95 on\n", "1. From 95 on\n", R"("kind":"note"},"content":[{"type":"orderedList")", "nothing"},
   };
-  for (const auto& [from, to, expected, absent, lost] : cases) {
+  for (const auto& [from, to, expected, absent] : cases) {
     auto edited = editDocument(richPage, text::replaceAll(editorToMarkdown(richPage), from, to));
     EXPECT_NE(edited.body.find(expected), std::string::npos) << to << edited.body;
     EXPECT_EQ(edited.body.find(absent), std::string::npos) << to << edited.body;
-    EXPECT_EQ(edited.lost, lost) << to;
+    EXPECT_EQ(edited.lost, std::nullopt) << to;
   }
   // What has moved or is written anew altogether.
   auto markdown = editorToMarkdown(richPage), first = markdown.substr(0, markdown.find("\n\n") + 2);
@@ -319,10 +318,10 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
        R"([{"type":"tableCell","content":[{"type":"paragraph","content":[{"type":"text","text":"b 6"}]}]},{"type":"tableCell"}]}]})"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
        R"("content":[{"type":"text","text":"a"}]}]}]}]},{"type":"paragraph","attrs":{"textAlign":"center"},"content":[{"type":"text","text":"c"}]})",
-       "|  |", "| b |", "", "a merged cell"},
+       "|  |", "| b |", "", "| a | | | --- | --- |"},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"codeBlock","content":)"
        R"([{"type":"text","text":"a\nb"}]}]}]}]})",
-       "b", "c", "", "a code block"},
+       "b", "c", "", "``` a b ```"},
   };
   for (const auto& [blocks, from, to, expected, lost] : cases) {
     auto document = fmt::format(R"({{"type":"doc","content":[{}]}})", blocks);
@@ -333,33 +332,34 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
 }
 
 // Beside the words there are marks, nodes and attributes. What an editor writes for no reason is no loss.
-TEST(LostInMarkdown, NamesWhatWouldNotReturn) {
+TEST(LostInMarkdown, KnowsWhatWouldNotReturn) {
   struct {
-    const char *blocks, *lost;
+    const char* blocks;
+    bool lost;
   } const cases[] = {
       {R"({"type":"paragraph","attrs":{"id":"x7","textAlign":"left"},"content":[{"type":"text","text":" a "},)"
        R"({"type":"text","marks":[{"type":"bold"},{"type":"textStyle","attrs":{"color":null}}],"text":"b "},)"
        R"({"type":"text","marks":[{"type":"link","attrs":{"class":null,"href":"https://c.d","target":"_blank"}}],"text":"c"},)"
        R"({"type":"text","text":" www.e.f"},{"type":"hardBreak"}]},{"type":"paragraph"})",
-       nullptr},
+       false},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableCell","attrs":{"colspan":1,"colwidth":null,"rowspan":1},)"
        R"("content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]}]})",
-       nullptr},
-      {R"({"type":"paragraph","content":[{"type":"image","attrs":{"alt":null,"src":"a.png","width":null}}]})", nullptr},
+       false},
+      {R"({"type":"paragraph","content":[{"type":"image","attrs":{"alt":null,"src":"a.png","width":null}}]})", false},
       {R"({"type":"paragraph","content":[{"type":"mention","attrs":{"id":"5","label":"Ann"}},{"type":"text","text":" and "},)"
        R"({"type":"mention","attrs":{"id":"6","label":"Bob"}},{"type":"text","marks":[{"type":"textStyle","attrs":{"color":"red"}}],"text":" c"}]})",
-       "a coloured text"},
+       true},
       {R"({"type":"heading","attrs":{"level":2,"textAlign":"center"},"content":[{"type":"text","marks":[{"type":"underline"}],"text":"a"}]},)"
        R"({"type":"videoEmbed","attrs":{"src":"b"}},{"type":"image","attrs":{"src":"c","width":300}},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})",
-       "an alignment, an image, an underlined text and more"},
+       true},
       {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
        R"("content":[{"type":"text","text":"a"}]}]}]}]})",
-       "a merged cell"},
+       true},
   };
   for (auto [blocks, lost] : cases) {
     auto document = *readEditorDocument(fmt::format(R"({{"type":"doc","content":[{}]}})", blocks));
-    auto phrase = lostInMarkdown(document, EditorStyle(document));
-    EXPECT_EQ(phrase, lost ? std::optional<std::string>(lost) : std::nullopt) << blocks;
+    bool isLost = losesInMarkdown(document, EditorStyle(document));
+    EXPECT_EQ(isLost, lost) << blocks;
   }
 }
 

@@ -138,12 +138,14 @@ TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
   EXPECT_EQ(write("@Mara\n\nOn Monday."), done);
   EXPECT_EQ(cloud.documents()[0].body, document(mention, "Monday"));
 
-  auto chart = R"({"type":"callout","content":[{"type":"paragraph","content":[{"type":"text","text":"Closed"}]}]})";
+  auto chart =
+      R"({"type":"callout","content":[{"type":"paragraph","attrs":{"textAlign":"center"},"content":[{"type":"text","text":"Closed"}]}]})";
   change(document(chart, "Friday"));
   ASSERT_TRUE(wiki.pass(context).documents);
   read();
-  EXPECT_EQ(write("- Closed\n\nOn Monday."),
-            "error: document 1 wasn't changed, because a callout would be lost; leave the part that has it as it is");
+  EXPECT_EQ(
+      write("- Closed\n\nOn Monday."),
+      "error: document 1 wasn't changed, because the layout of \"Closed\" would be lost; leave that part as it is");
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
   EXPECT_EQ(cloud.documents()[0].body, document(chart, "Friday")) << "a new title leaves the text alone";
 
