@@ -158,7 +158,7 @@ Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
   if (!document) return fail(document.error().is(errors::notFound) ? noSuchDocument(edit.id) : document.error());
   std::optional<std::string> body;
   if (edit.markdown) {
-    auto markdown = TRY(editedText(edit, markup::editorToMarkdown(document->body)));
+    auto markdown = TRY(editedText(edit, document->body));
     auto edited = markup::editDocument(document->body, markdown);
     if (edited.lost) {
       return fail("document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is",

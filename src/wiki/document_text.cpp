@@ -6,6 +6,8 @@
 #include <unordered_set>
 
 #include "base/text.h"
+#include "markup/editor_document.h"
+#include "markup/editor_to_markdown.h"
 
 namespace pelora::wiki {
 
@@ -145,11 +147,13 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   return places;
 }
 
-// An address would lead nowhere with other words in it. It stays as it is, unless a part of it is named, or the one
-// place where something stands.
-int replaceWords(std::string& text, const std::string& replaced, const std::string& written, bool isEverywhere) {
-  static constexpr auto address =
+// An address would lead nowhere with other words in it, and a mention to nobody. They stay as they are, unless a part
+// of an address is named, "@" and a name, or the one place where something stands.
+int replaceWords(std::string& text, const std::string& replaced, const std::string& written, bool isEverywhere,
+                 const markup::EditorStyle& style) {
+  std::string address =
       R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
+  for (const auto& [name, whom] : style.mentions) address.insert(0, RE2::QuoteMeta(name) + '|');  // "@Ana Li" first
   static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
   // Models write the signs of their keyboard for blanks that don't break and for quotation marks, and "12. May" as
   // people see it.
@@ -252,7 +256,8 @@ Head takeHead(std::string& markdown) {
   return head;
 }
 
-Result<std::string> editedText(const DocumentEdit& edit, std::string text) {
+Result<std::string> editedText(const DocumentEdit& edit, std::string_view body) {
+  auto text = markup::editorToMarkdown(body);
   if (edit.replaced.empty()) {
     if (versionOf(text) != edit.version) {
       return fail("document {} has changed since it was read; read it again", edit.id);
@@ -260,8 +265,11 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string text) {
     TRY(checkWhole(text, *edit.markdown, edit.isShorter));
     return *edit.markdown;
   }
-  auto places = replaceWords(text, edit.replaced, *edit.markdown, edit.isEverywhere);
-  if (places == 0) return fail("the text that \"replaces\" names isn't in document {}", edit.id);
+  const markup::EditorStyle style(markup::readEditorDocument(body).value_or(markup::EditorNode()));
+  auto places = replaceWords(text, edit.replaced, *edit.markdown, edit.isEverywhere, style);
+  if (places == 0) {
+    return fail("the text that \"replaces\" names isn't in document {}, unless in addresses or mentions", edit.id);
+  }
   if (places == 1 || edit.isEverywhere) return text;
   return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
 }

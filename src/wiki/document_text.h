@@ -29,8 +29,8 @@ struct Head {
 // Agents write back what they have read, with the lines above it. Takes these off.
 Head takeHead(std::string& markdown);
 
-// What an edit makes of the document's present text. Fails when that isn't the one that the writer has read, lacks what
-// is to be replaced, or would lose much without a word about it.
-Result<std::string> editedText(const DocumentEdit& edit, std::string text);
+// What an edit makes of the present text of a document with this body. Fails when that isn't the one that the writer
+// has read, lacks what is to be replaced, or would lose much without a word about it.
+Result<std::string> editedText(const DocumentEdit& edit, std::string_view body);
 
 }  // namespace pelora::wiki

@@ -187,7 +187,7 @@ struct Proposing {
 // The document with a new text, as an editor has it.
 Result<std::string> proposedDocument(Wiki& wiki, const Context& context, const DocumentEdit& edit) {
   const auto body = TRY(wiki.read(context, edit.id)).body;
-  auto edited = markup::editDocument(body, TRY(editedText(edit, markup::editorToMarkdown(body))));
+  auto edited = markup::editDocument(body, TRY(editedText(edit, body)));
   if (!edited.lost) return std::move(edited.body);
   return fail("nothing was proposed, because the layout of \"{}\" would be lost; leave that part as it is",
               *edited.lost);

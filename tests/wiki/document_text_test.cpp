@@ -13,7 +13,7 @@ std::string edited(const std::string& text, DocumentEdit edit) {
   return after ? *after : "error: " + after.error().text();
 }
 
-TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
+TEST(DocumentText, AddressesAndMentionsStayUnlessTheyAreMeant) {
   const std::string text =
       "The holiday [form](https://a.de/form?kind=holiday), ![holiday](</files/my holiday.png> \"holiday\")\n\n"
       "| holiday@a.de | https://a.de/holidayのholiday | www.holiday.de |\n";
@@ -23,13 +23,21 @@ TEST(DocumentText, AddressesStayUnlessAPartOfThemIsNamed) {
        "| holiday@a.de | https://a.de/holidayのleave | www.holiday.de |\n"},
       {"=holiday", "=leave", text::replaceAll(text, "=holiday", "=leave")},
       {"a.de", "b.org", text::replaceAll(text, "a.de", "b.org")},
-      {"files", "pictures", "error: the text that \"replaces\" names isn't in document 0"},
+      {"files", "pictures",
+       "error: the text that \"replaces\" names isn't in document 0, unless in addresses or mentions"},
       {"The holiday [form](https://a.de/form?kind=holiday)", "No form", "No form" + text.substr(text.find(", !["))},
   };
   for (const auto& [replaced, written, after] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced, .isEverywhere = true}), after) << replaced;
   }
   EXPECT_EQ(edited(text, {.markdown = "pictures", .replaced = "files"}), text::replaceAll(text, "files", "pictures"));
+  const std::string mentions =
+      R"({"type":"doc","content":[{"type":"paragraph","content":[{"type":"mention","attrs":{"label":"Ana"}},)"
+      R"({"type":"mention","attrs":{"label":"Ana Li"}},{"type":"text","text":", Ana Li"}]}]})";
+  for (bool isEverywhere : {true, false}) {
+    EXPECT_EQ(edited(mentions, {.markdown = "Lee", .replaced = "Li", .isEverywhere = isEverywhere}),
+              "@Ana@Ana Li, Ana Lee\n");
+  }
 }
 
 TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {

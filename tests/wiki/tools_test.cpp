@@ -102,7 +102,8 @@ TEST_F(Tools, AWordIsReplacedWithoutWritingAllOfTheDocument) {
     return tool("pelora_update_document",
                 {{"id", 1}, {"replaces", replaced}, {"markdown", text}, {"everywhere", isEverywhere}});
   };
-  EXPECT_EQ(write("users", "People"), "error: the text that \"replaces\" names isn't in document 1");
+  EXPECT_EQ(write("users", "People"),
+            "error: the text that \"replaces\" names isn't in document 1, unless in addresses or mentions");
   EXPECT_EQ(write("Users", "People"),
             "error: that text is there 2 times; name more of it, or pass on \"everywhere\": true");
   EXPECT_THAT(write("Users", "People", true), StartsWith("Document 1 updated."));
