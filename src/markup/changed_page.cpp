@@ -55,6 +55,20 @@ std::vector<Place> findBlocks(const std::vector<std::string>& blocks, std::strin
   return places;
 }
 
+// Code whose end was forgotten ends where the page goes on as it was.
+std::vector<EditorNode> readBlocks(std::string_view source, const EditorStyle& style) {
+  static const RE2 end("(?s).*\n(?:```|~~~)[`~]*\\s*"), sign("(\uFFFC\\d+\uFFFC)");
+  auto blocks = toEditorDocument(source, style).content;
+  std::string next;
+  bool isOpen = blocks.back().type == "codeBlock" && !RE2::FullMatch(source, end) &&
+                RE2::PartialMatch(codeOf(blocks.back()), sign, &next);
+  if (!isOpen) return blocks;
+  const auto place = source.find(next);
+  blocks = toEditorDocument(source.substr(0, source.find_last_not_of('\n', place - 1) + 1), style).content;
+  for (auto& block : readBlocks(source.substr(place), style)) blocks.push_back(std::move(block));
+  return blocks;
+}
+
 }  // namespace
 
 ChangedPage readChangedPage(const std::vector<const EditorNode*>& before, std::string_view markdown,
@@ -69,7 +83,7 @@ ChangedPage readChangedPage(const std::vector<const EditorNode*>& before, std::s
     read = end;
     page.kept[block] = {.type = "paragraph", .content = {{.type = "text", .text = sign}}};
   }
-  page.blocks = toEditorDocument(changed + mendMarkdown(markdown.substr(read)), style).content;
+  page.blocks = readBlocks(changed + mendMarkdown(markdown.substr(read)), style);
   for (auto& code : page.blocks) {  // may begin above others and end below them
     if (code.type != "codeBlock" || code.content.empty()) continue;
     static const RE2 sign("(?s)(.*?)\uFFFC(\\d+)\uFFFC");

@@ -170,6 +170,9 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
       {{a, date, b},
        "```\na\n\nMai: 5\n\nb\n```\n",
        {node("codeBlock", {R"({"type":"text","text":"a\n\nMai: 5\n\nb"})"})}},
+      {{a, box({b}), a},
+       "a\n\n```\nnew\n\nb\n\nnew\n\na\n",
+       {a, node("codeBlock", {R"({"type":"text","text":"new"})"}), box({b}), line("new"), a}},
       {{box({a, b}), red}, "a\n\nc\n\nb\n", {box({a, red, b})}},
       {{box({a, b}), box({red})}, "a\n\nc\n\nb\n", {box({a, box({red}), b})}},
       {{a, box({b, date}), a}, "a\n\n- b\n- Mai: 5\n\na\n", {a, box({list("bulletList", {b, date})}), a}},
@@ -177,7 +180,6 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
       {{a, box({points}), a}, "a\n\nb\n\na\n", {a, box({b}), a}},
   };
   for (const auto& [before, markdown, after] : cases) EXPECT_EQ(editDocument(page(before), markdown).body, page(after));
-  EXPECT_EQ(editDocument(page({a, box({b}), a}), "a\n\n```\nnew\n\nb\n\na\n").lost, "b") << "a forgotten end";
 }
 
 TEST(EditedDocument, WhatIsCutInTwoKeepsItsMarks) {
