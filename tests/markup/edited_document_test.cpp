@@ -204,6 +204,18 @@ TEST(EditedDocument, WhatIsCutInTwoKeepsItsMarks) {
             page({first, more}));
 }
 
+TEST(EditedDocument, WordsOfALineKeepTheirMarksAndShareThem) {
+  auto line = [](std::string_view before, std::string_view red, std::string_view behind) {
+    constexpr auto text =
+        R"({{"type":"text","text":"{}"}},{{"type":"text","marks":[{{"type":"highlight"}}],"text":"{}"}},)"
+        R"({{"type":"text","text":"{}"}})";
+    return page({node("paragraph", {fmt::format(text, before, red, behind)})});
+  };
+  const auto before = line("Call ", "right now", " and wait");
+  EXPECT_EQ(editDocument(before, "Call and wait right now, Ana\n").body, line("Call and wait ", "right now", ", Ana"));
+  EXPECT_EQ(editDocument(before, "Call right here now and wait\n").body, line("Call ", "right here now", " and wait"));
+}
+
 // Whoever deletes the first item may leave the numbers of the others as they are.
 TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
