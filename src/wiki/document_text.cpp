@@ -125,6 +125,16 @@ std::string_view withLine(std::string_view text, std::string_view part, std::siz
   return isWhole ? text.substr(begin, place - begin + part.size() + lineEnd) : part;
 }
 
+// Some name only the words of a line, and write them with its sign: "- [x] Call Ana".
+std::string_view withSign(std::string_view text, std::string_view part, std::string_view written) {
+  static const RE2 sign(R"((#+|[-+*]|\d+[.)]) )"), beginning(R"([ >]*((?:#+|[-+*]|\d+[.)]) +(?:\[[ x]\] +)?))");
+  const auto place = std::size_t(part.data() - text.data()), begin = text.substr(0, place).rfind('\n') + 1;
+  re2::StringPiece own, rest(written);
+  bool isTwice = RE2::FullMatch(text.substr(begin, place - begin), beginning, &own) && RE2::Consume(&rest, sign) &&
+                 std::isdigit(own[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
+  return isTwice ? text.substr(place - own.size(), own.size() + part.size()) : part;
+}
+
 // Replaces all that `next` finds in its first group, and gives in how many places.
 int replaceEach(std::string& text, const RE2& next, const std::string& written) {
   std::string edited;
@@ -134,7 +144,7 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
     ++places;
-    std::string_view place(found.data(), found.size());
+    auto place = withSign(text, {found.data(), found.size()}, written);
     const auto lineEnd = lineEndBehind(text, place);
     const auto lines = lineEnd ? endedLike(place, written) : written;
     if (lineEnd && lines.empty()) place = withLine(text, place, *lineEnd);

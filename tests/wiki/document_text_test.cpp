@@ -85,6 +85,19 @@ TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
   EXPECT_THAT(edited("- a\n  - a\n", {.markdown = "a\n- new", .replaced = "a"}), StartsWith("error: "));
 }
 
+TEST(DocumentText, ASignThatIsWrittenWithTheWordsIsTheirs) {
+  const std::string text = "## Steps\n\n> 1. one\n> 2. two\n>    - [ ] three\n";
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"Steps", "# Plan", "# Plan\n\n> 1. one\n> 2. two\n>    - [ ] three\n"},
+      {"one", "1. one\n2. new", "## Steps\n\n> 1. one\n> 2. new\n> 2. two\n>    - [ ] three\n"},
+      {"three", "- [x] three", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n"},
+      {"three", "3 of 4", "## Steps\n\n> 1. one\n> 2. two\n>    - [ ] 3 of 4\n"},
+  };
+  for (const auto& [replaced, written, after] : cases) {
+    EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), after);
+  }
+}
+
 TEST(DocumentText, LinesEndWhereTheyHave) {
   const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n- e\n\nf\n\ng\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
