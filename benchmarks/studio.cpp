@@ -78,7 +78,7 @@ void measureList() {
   studio::addMediaRoutes(room, *project.machine.bridge);
   auto list = [&] {
     auto reply = fakes::call(room, "GET", "/video-studio/files?projectId=1&dir=media", {},
-                             {{"Origin", "http://localhost:3001"}});
+                             {{"Origin", "pelora-app://localhost"}});
     if (reply.status != 200) fmt::print(stderr, "{}\n", reply.body);
   };
   auto bare = [&] { check(run(Context(), {"ls", {"-l", (project.folder / "media").string()}}).succeeded()); };

@@ -181,18 +181,20 @@ TEST_F(OverlayRenderTest, DoesntStretchWhatComesOverTheFilmsOfCamcorders) {
 // Players make colours of a film's numbers as that tells, or else by its size.
 TEST_F(OverlayRenderTest, KeepsTheColorsOfFilmsTitlesAndLogos) {
   ffmpeg({"-f", "lavfi", "-i", "color=0x00a651:s=9x9,format=rgb24", "-frames:v", "1", "logo.png"});
-  const std::tuple<int, int, std::string> films[] = {
-      {1280, 96, "scale=out_color_matrix=bt709:out_range=tv,format=yuv420p"},
-      {160, 90, "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p"},
-      {96, 720, "scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p,setparams=colorspace=bt470bg"},
-      {1280, 96, "scale=out_color_matrix=bt2020:out_range=tv,format=yuv420p10,setparams=colorspace=bt2020nc"},
+  const std::tuple<int, int, int, std::string> films[] = {
+      {1280, 96, 0x00ff00, "scale=out_color_matrix=bt709:out_range=tv,format=yuv420p"},
+      {160, 90, 0x00a651, "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p"},
+      {96, 720, 0xff00ff, "scale=out_color_matrix=bt601:out_range=pc,format=yuvj420p,setparams=colorspace=bt470bg"},
+      {1280, 96, 0xe2001a, "scale=out_color_matrix=bt2020:out_range=tv,format=yuv420p10,setparams=colorspace=bt2020nc"},
   };
-  for (const auto& [width, height, coded] : films) {
+  for (const auto& [width, height, color, coded] : films) {
     const auto blue = fmt::format("color=0x2060c0:r=5:d=2:s={}x{},format=gbrp", width, height);
     ffmpeg({"-f", "lavfi", "-i", blue, "-vf", coded, "film.mp4"});
     call(overlayTextTool(session),
-         R"({"input":"film.mp4","output":"renders/a.mp4","overlays":[{"text":"......","start":0,"end":9,)"
-         R"("position":"center","size":40,"animate":"none","box":true,"boxColor":"00a651","boxOpacity":1}]})");
+         fmt::format(R"({{"input":"film.mp4","output":"renders/a.mp4","overlays":[{{"text":"......","start":0,"end":9,)"
+                     R"("position":"center","size":40,"animate":"none","box":true,"boxColor":"{:06x}",)"
+                     R"("boxOpacity":1}}]}})",
+                     color));
     call(overlayImageTool(session),
          R"({"input":"renders/a.mp4","output":"renders/b.mp4","image":"logo.png","opacity":0.99})");
     ffmpeg({"-ss", "1", "-i", "renders/b.mp4", "-frames:v", "1", "-pix_fmt", "rgb24", "-f", "rawvideo", "picture"});
@@ -201,7 +203,7 @@ TEST_F(OverlayRenderTest, KeepsTheColorsOfFilmsTitlesAndLogos) {
       return isLike(picture.substr(std::size_t(y * width + x) * 3, 3), red, green, blue, 6);
     };
     ASSERT_EQ(picture.size(), std::size_t(width * height * 3)) << coded;
-    EXPECT_TRUE(isAt(width / 2, height / 2 - 8, 0x00, 0xa6, 0x51)) << "title: " << coded;
+    EXPECT_TRUE(isAt(width / 2, height / 2 - 8, color >> 16, color >> 8 & 0xff, color & 0xff)) << "title: " << coded;
     EXPECT_TRUE(isAt(width * 9 / 10, height / 20 + 5, 0x00, 0xa6, 0x51)) << "logo: " << coded;
     EXPECT_TRUE(isAt(2, 2, 0x20, 0x60, 0xc0)) << "film: " << coded;
     fs::remove(workspace / "renders/b.mp4");

@@ -54,13 +54,16 @@ struct ProbedMedia {
 };
 
 // All numbers are given: ffmpeg takes what doesn't tell its colours for SD, while players go by the size.
-std::string colorsOf(const ProbedMedia::Stream& stream) {
+FilmColors colorsOf(const ProbedMedia::Stream& stream) {
   std::string_view colors = stream.width >= 1280 || stream.height > 576 ? "bt709" : "smpte170m";
   if (text::isOneOf(stream.colors, {"bt709", "smpte170m", "bt2020nc"})) colors = stream.colors;
   if (stream.colors == "bt470bg") colors = "smpte170m";  // which means the same
-  return fmt::format(
+  auto filter = fmt::format(
       "scale=in_color_matrix={0}:out_color_matrix={0}:out_range=tv:flags=area+accurate_rnd,setparams=colorspace={1}",
       colors.substr(0, colors.find("nc")), colors);
+  if (colors == "bt709") return {filter, {0.7152, 0.0722, 0.2126}};
+  if (colors == "bt2020nc") return {filter, {0.6780, 0.0593, 0.2627}};
+  return {filter, {0.587, 0.114, 0.299}};
 }
 
 // 1.33 for "4:3"

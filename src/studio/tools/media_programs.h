@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,13 +28,19 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
 Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
                            std::string_view relative);
 
+// How the numbers in a film make colours.
+struct FilmColors {
+  std::string filter;             // gives them to any picture, and leaves those of the film as they are
+  std::array<double, 3> light{};  // what green, blue and red add to the brightness of white
+};
+
 struct ProbedVideo {
   int width = 0, height = 0;           // in pixels, as it is shown: phones film upright by turning the picture
   double stretch = 1;                  // of what is shown: the pixels of camcorders are wider than high
   double duration = 0;                 // of the pictures, in seconds; 0: the file doesn't tell
   std::vector<std::string> sound;      // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
   std::vector<std::string> subtitles;  // the same of those
-  std::string colors;  // a filter that gives them to any picture, and leaves those of the video as they are
+  FilmColors colors;
 };
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);

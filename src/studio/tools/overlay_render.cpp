@@ -264,6 +264,23 @@ void gatherFonts(const fs::path& workspace, const fs::path& folder) {
   }
 }
 
+// The filter that draws them. Greys are the same in all films; other colours are drawn into each plane apart.
+Result<std::string> drawing(const Render& render, const std::vector<VideoTextOverlay>& overlays) {
+  const auto& video = render.video;
+  std::vector<std::string> scripts, filters;
+  for (int number = 0; number < 3; ++number) {
+    const Plane plane{number, video.colors.light};
+    scripts.push_back(TRY(buildOverlayASS(video.width, video.height, overlays, &plane)));
+    TRY_IN("write the overlay script",
+           files::create(render.work.path() / fmt::format("{}.ass", number), scripts[number]));
+    filters.push_back(fmt::format("ass={}.ass:fontsdir=fonts:original_size={}x{}", number,
+                                  std::lround(video.width * video.stretch), video.height));
+  }
+  if (scripts[1] == scripts[2]) return filters[0];
+  return fmt::format("split=3[a][b][c];[a]{}[a];[b]{}[b];[c]{}[c];[a][b]blend=c1_opacity=0[a];[a][c]blend=c2_opacity=0",
+                     filters[0], filters[1], filters[2]);
+}
+
 Result<json::Raw> overlayText(VideoSession& session, const Context& context, const TextArguments& arguments) {
   auto overlays = TRY(parseVideoTextOverlays(arguments.overlays));
   auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
@@ -276,15 +293,9 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   TRY_IN("write the overlay script", files::replace(scriptFile, script, 0644, files::Links::replace));
   TRY_IN("prepare the assets folder", workspaceFolder(render.workspace, "assets"));
 
-  const auto& work = render.work.path();
-  TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
-  gatherFonts(render.workspace, work / "fonts");
-  const auto& video = render.video;
-  // Only on RGB do all releases of ffmpeg give titles their colours. The film's stay sharp on the way there and back.
-  auto filter = fmt::format(
-      "{0},{1},format=yuv420p,scale=flags=neighbor+accurate_rnd,format=gbrp,"
-      "ass=titles.ass:fontsdir=fonts:original_size={2}x{3},{1}{4}",
-      evenPictures, video.colors, std::lround(video.width * video.stretch), video.height, croppedToEven(video));
+  gatherFonts(render.workspace, render.work.path() / "fonts");
+  auto filter = fmt::format("{},{},format=yuv420p,{}{}", evenPictures, render.video.colors.filter,
+                            TRY(drawing(render, overlays)), croppedToEven(render.video));
   auto rendered = TRY(
       renderOverlayOutput(context, render, "render text overlays", {"-map", "0:V:0", "-vf", filter, "-v", "warning"}));
   return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
@@ -344,7 +355,7 @@ Result<json::Raw> overlayImage(VideoSession& session, const Context& context, co
   auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
 
   VideoImageOverlay overlay{.width = std::max(1, int(render.video.width * arguments.width)),
-                            .colors = render.video.colors,
+                            .colors = render.video.colors.filter,
                             .opacity = arguments.opacity,
                             .start = arguments.start,
                             .fade = arguments.fade};

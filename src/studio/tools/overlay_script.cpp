@@ -68,15 +68,29 @@ Result<> complete(VideoTextOverlay& overlay) {
   return {};
 }
 
+// The colour that has the wanted number in that plane. Both are green, blue and red, from 0 to 255.
+std::array<double, 3> drawnFor(const Plane& plane, std::array<double, 3> color) {
+  const auto& light = plane.light;
+  const double grey = light[0] * color[0] + light[1] * color[1] + light[2] * color[2];
+  if (plane.number == 0) return {grey, grey, grey};
+  const double more = (color[plane.number] - grey) / (1 - light[plane.number]) / 2;
+  color.fill(127.5 - more);
+  color[plane.number] = 127.5 + more;
+  return color;
+}
+
 // "&H663C2B1A" for #1a2b3c that shows through a little: transparency, blue, green, red.
-Result<std::string> assColor(std::string_view color, double opacity) {
+Result<std::string> assColor(std::string_view color, double opacity, const Plane* plane) {
   auto digits = color.substr(color.starts_with('#') ? 1 : 0);
   unsigned value = 0;
   auto end = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16).ptr;
   if (digits.size() != 6 || end != digits.data() + 6)
     return fail("color {} is not a #RRGGBB hex value", text::quote(color));
   auto transparency = int((1 - opacity) * 255 + 1e-6);
-  return fmt::format("&H{:02X}{:02X}{:02X}{:02X}", transparency, value & 0xFF, value >> 8 & 0xFF, value >> 16);
+  std::array<double, 3> drawn{double(value >> 8 & 0xFF), double(value & 0xFF), double(value >> 16)};
+  if (plane) drawn = drawnFor(*plane, drawn);
+  return fmt::format("&H{:02X}{:02X}{:02X}{:02X}", transparency, std::lround(drawn[1]), std::lround(drawn[0]),
+                     std::lround(drawn[2]));
 }
 
 // Braces and backslashes would be commands.
@@ -107,14 +121,16 @@ std::string animationTags(const Screen& screen, const VideoTextOverlay& overlay,
   return fmt::format("{{\\fad(200,200)\\move({},{},{},{},0,400)}}", x, y + overlay.size, x, y);
 }
 
-Result<std::string> styleLine(const Screen& screen, const VideoTextOverlay& overlay, std::size_t number) {
-  auto color = TRY_IN(fmt::format("overlay {}", number), assColor(overlay.color, 1));
-  auto boxColor = TRY_IN(fmt::format("overlay {} box", number), assColor(overlay.boxColor, overlay.boxAlpha));
+Result<std::string> styleLine(const Screen& screen, const VideoTextOverlay& overlay, std::size_t number,
+                              const Plane* plane) {
+  auto color = TRY_IN(fmt::format("overlay {}", number), assColor(overlay.color, 1, plane));
+  auto boxColor = TRY_IN(fmt::format("overlay {} box", number), assColor(overlay.boxColor, overlay.boxAlpha, plane));
+  auto black = TRY(assColor("000000", 1, plane));
   // A box has the colour of the outline, and is as much larger than the text as that is wide. A shadow would be a
   // second box below it. The last number lets each line run as its own script does: else the full stops of Arabic ones
   // stand before them.
   return fmt::format("Style: O{},{},{},{},{},{},-1,{},{},{},{},{},{},{},-1\n", number, overlay.font, overlay.size.value,
-                     color, overlay.box ? boxColor : "&H00000000", boxColor, overlay.box ? 3 : 1,
+                     color, overlay.box ? boxColor : black, boxColor, overlay.box ? 3 : 1,
                      overlay.box ? overlay.size / 6 : 2, overlay.box ? 0 : 1, placeOf(overlay.position)->key,
                      screen.marginX, screen.marginX, screen.marginY);
 }
@@ -148,14 +164,15 @@ Result<std::vector<VideoTextOverlay>> parseVideoTextOverlays(const std::vector<j
   return overlays;
 }
 
-Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays) {
+Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays,
+                                    const Plane* plane) {
   const Screen screen{width, height};
   auto script = fmt::format(
       "[Script Info]\nScriptType: v4.00+\nPlayResX: {}\nPlayResY: {}\nWrapStyle: 0\nScaledBorderAndShadow: yes\n\n"
       "[V4+ Styles]\nFormat: Name, Fontname, Fontsize, PrimaryColour, OutlineColour, BackColour, Bold, BorderStyle, "
       "Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding\n",
       width, height);
-  for (std::size_t i = 0; i < overlays.size(); ++i) script += TRY(styleLine(screen, overlays[i], i + 1));
+  for (std::size_t i = 0; i < overlays.size(); ++i) script += TRY(styleLine(screen, overlays[i], i + 1, plane));
   script += "\n[Events]\nFormat: Layer, Start, End, Style, Text\n";
   for (std::size_t i = 0; i < overlays.size(); ++i) {
     const auto& overlay = overlays[i];

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -53,8 +54,16 @@ Result<std::vector<VideoTextOverlay>> parseVideoTextOverlays(const std::vector<j
 inline constexpr std::string_view evenPictures =
     "yadif=deint=interlaced,fps='if(between(source_fps,1,240),source_fps,30)'";
 
+// Films are coded in three: how bright a point is, how much bluer than grey, and how much redder. Older releases of
+// ffmpeg draw on every film as if it were SD. What they draw for one plane alone is right there in all films.
+struct Plane {
+  int number = 0;
+  std::array<double, 3> light{};  // that of FilmColors
+};
+
 // Subtitles in the form of Advanced SubStation Alpha, for a video of that size.
-Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays);
+Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays,
+                                    const Plane* plane = nullptr);
 
 struct VideoImageOverlay {
   std::string position = "top-right";
