@@ -3,6 +3,7 @@
 #include "bridge/process_context.h"
 #include "fakes/model_file.h"
 #include "studio/tools/alignment.h"
+#include "studio/tools/media_programs.h"
 #include "studio/tools/transcript.h"
 #include "studio/video_tools_test.h"
 #include "studio/workspace/media_bin.h"
@@ -91,6 +92,41 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   machine.program("tools/ffmpeg/ffmpeg",
                   "for last; do :; done; echo sound > \"$last\"; echo offset 0xb83e: partial file");
   EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("The file breaks off, so what was said later isn't in here."));
+}
+
+TEST_F(TranscriptionTest, HearsEachMicrophoneButNoInterpreter) {
+  fs::remove(machine.home() / "tools/ffmpeg/ffmpeg");  // now it is the real one
+  for (std::string language : {"ger", "eng"}) {
+    need(runFFmpeg(*machine.bridge->config(), machine.patience, "make",
+                   {"-f",
+                    "lavfi",
+                    "-i",
+                    "color=s=64x64:r=5:d=2",
+                    "-f",
+                    "lavfi",
+                    "-i",
+                    "sine=d=1",
+                    "-f",
+                    "lavfi",
+                    "-i",
+                    "sine=d=1,adelay=1000",
+                    "-map",
+                    "0",
+                    "-map",
+                    "1",
+                    "-map",
+                    "2",
+                    "-metadata:s:a:0",
+                    "language=ger",
+                    "-metadata:s:a:1",
+                    "language=" + language,
+                    "media/take-1.mov"},
+                   workspace));
+    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("videoWorkspaceChanged"));
+    const auto sound = read("intermediates/transcribe-audio.wav");
+    const auto second = sound.substr(std::min<std::size_t>(sound.size(), 16000 * 3), 16000);  // at 1.5 seconds
+    EXPECT_EQ(second.find_first_not_of('\0') != second.npos, language == "ger") << language;
+  }
 }
 
 TEST_F(TranscriptionTest, TellsHowToGetWhatIsMissing) {

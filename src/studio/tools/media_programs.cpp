@@ -27,6 +27,7 @@ struct ProbedMedia {
     std::string type, codec, duration, colors, pixelShape;
     int width = 0, height = 0;
     std::vector<std::map<std::string, double>> sideData;
+    std::map<std::string, std::string> tags;  // its language
 
     bool isTurned() const {
       return std::any_of(sideData.begin(), sideData.end(), [](auto each) { return std::abs(each["rotation"]) == 90; });
@@ -41,6 +42,7 @@ struct ProbedMedia {
       json("color_space", colors);
       json("sample_aspect_ratio", pixelShape);
       json("side_data_list", sideData);
+      json("tags", tags);
     }
   };
 
@@ -130,12 +132,17 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
       "stream=codec_type,codec_name,width,height,sample_aspect_ratio,duration,color_space:stream_side_data=rotation:"
-      "format=duration";
+      "stream_tags=language:format=duration";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed;
+  const ProbedMedia::Stream* firstSound = nullptr;
   for (const auto& stream : answer.streams) {
+    if (stream.type == "audio" && !stream.codec.empty()) {
+      if (!firstSound) firstSound = &stream;
+      if (stream.tags == firstSound->tags) probed.speakers.push_back(probed.sound.size());
+    }
     if (stream.type == "audio") probed.sound.push_back(stream.codec);
     if (stream.type == "subtitle") probed.subtitles.push_back(stream.codec);
     if (stream.type != "video" || probed.width > 0) continue;

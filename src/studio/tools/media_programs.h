@@ -39,7 +39,8 @@ struct ProbedVideo {
   double stretch = 1;                  // of what is shown: the pixels of camcorders are wider than high
   double duration = 0;                 // of the pictures, in seconds; 0: the file doesn't tell
   std::vector<std::string> sound;      // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it
-  std::vector<std::string> subtitles;  // the same of those
+  std::vector<std::size_t> speakers;   // those tracks that are no translation: each microphone may have its own
+  std::vector<std::string> subtitles;  // what those are coded in
   FilmColors colors;
 };
 

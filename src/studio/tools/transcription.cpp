@@ -105,14 +105,26 @@ Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string
   return installed.front();  // they are sorted
 }
 
+// A filter graph that mixes all who speak. Silence takes the place of sound that begins late or has gaps: all times are
+// those of the recording.
+std::string everySpeaker(ProbedVideo film) {
+  if (film.speakers.empty()) film.speakers = {0};  // a recording without pictures
+  std::string graph, tracks;
+  for (auto track : film.speakers) {
+    graph += fmt::format("[0:a:{0}]aresample=async=1:first_pts=0[{0}];", track);
+    tracks += fmt::format("[{}]", track);
+  }
+  return fmt::format("{}{}amix=inputs={}", graph, tracks, film.speakers.size());
+}
+
 // Whether the recording is whole: a copy may have broken off, or a battery have been empty.
 Result<bool> extractVideoAudio(const Config& config, const Context& context, const fs::path& source,
                                const fs::path& audio) {
   constexpr auto what = "extract audio";
-  // Silence takes the place of sound that begins late or has gaps: all times are those of the recording.
-  auto complaints = TRY(runFFmpeg(config, context.within(1h), what,
-                                  {"-i", source, "-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar",
-                                   "16000", "-c:a", "pcm_s16le", audio}));
+  const auto sound = everySpeaker(probeVideo(config, context, source).value_or(ProbedVideo()));
+  auto complaints = TRY(runFFmpeg(
+      config, context.within(1h), what,
+      {"-i", source, "-vn", "-filter_complex", sound, "-ac", "1", "-ar", "16000", "-c:a", "pcm_s16le", audio}));
   if (!videoToolFileIsRegular(audio)) return fail("{}: ffmpeg reported success but wrote no audio", what);
   return complaints.find("partial file") == complaints.npos && complaints.find("prematurely") == complaints.npos;
 }
