@@ -107,6 +107,9 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
   TRY(checkBranchName(operation, folder, branch));
   bool isOther = !resolveStartPoint(operation, folder, branch) && !TRY(commitOf(operation, folder, branch)).empty();
   if (isOther) return {};
+  if (clone.follows && TRY(commitOf(operation, folder, "refs/remotes/origin/" + branch)).empty()) {
+    return fail("the repository has no branch {}: somebody may have deleted it, as after a merge", branch);
+  }
   if (isCheckoutBusy(folder)) return fail(inTheWay, "git checkout {} failed: an agent is at work there", branch);
   return checkOut(uninterrupted(operation), clone, folder, branch);
 }

@@ -113,8 +113,15 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   if (pushed.succeeded()) pushed = push({});
   auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, run, target);
   if (isReplaceable(pushing, run, earlier)) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
-  if (pushed.succeeded()) return {};
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
+  const bool wasDeleted = !isBuild && commit != run.startCommit && words.find("[new branch]") != words.npos;
+  if (wasDeleted) {
+    return fail(
+        "somebody has deleted {0} during the review, as after a merge. There is a new {0} now, with what the review "
+        "has changed: merge that, too, or delete it",
+        branch);
+  }
+  if (pushed.succeeded()) return {};
   if (words.find("[rejected]") != words.npos) {
     return fail("git push {} failed: somebody else has pushed there. {}", branch,
                 isBuild ? "The result is kept on this device: merge what you want of that branch, delete it, and start "

@@ -226,6 +226,20 @@ TEST_F(PhasesTest, ReviewAgainWhatOthersHavePushedMeanwhile) {
   EXPECT_EQ(published("code"), "better");
 }
 
+TEST_F(PhasesTest, TellOfABranchThatWasMergedAndDeleted) {
+  fakes::need(phases.push(context, phase(), build()));
+  agent.work = PlayedAgent::writes("reviewed\n");
+  auto outcome = fakes::need(phases.review(context, phase("review"), ignore));
+  git({"push", "-q", "origin", "--delete", "feature/login"});
+  EXPECT_THAT(phases.push(context, phase("review"), outcome).error().text(), HasSubstr("deleted"));
+  EXPECT_EQ(published("code"), "reviewed") << "else it would be lost";
+  fakes::need(phases.push(context, phase("review"), outcome));
+
+  git({"push", "-q", "origin", "--delete", "feature/login"});
+  EXPECT_THAT(phases.review(context, phase("review"), ignore).error().text(),
+              HasSubstr("the repository has no branch feature/login"));
+}
+
 // The branch would name a commit that nobody else can get.
 TEST_F(PhasesTest, PushNothingThatNeedsACommitOfThisMachineAlone) {
   auto commitTo = [this](const fs::path& module, const std::string& content) {
