@@ -155,9 +155,8 @@ Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAg
   TRY(localLoopValidBranch(phase.workBranch));
   auto branch = text::trimmed(phase.baseBranch);
   auto clone = TRY(prepare(context, phase, branch));
-  const agents::RunRecord work{
-      .workspace = clone, .baseBranch = branch, .build = {.phase = {phase.tenantID, phase.runID, phase.kind}}};
-  if (!phase.continuation) TRY(checkWorkBranchIsFree(context, work, phase.workBranch));
+  const agents::RunRecord work{.workspace = clone, .build = {.phase = {phase.tenantID, phase.runID, phase.kind}}};
+  if (!phase.continuation) TRY(checkWorkBranchIsFree(context, work, phase));
   auto request = baseRequest(phase, branch);
   request.spec = text::trimmed(text::isBlank(phase.spec) ? phase.goal : phase.spec);
   request.criteria = agents::assignCriterionIDs(phase.criteria);
@@ -175,8 +174,7 @@ Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeA
   TRY(localLoopValidBranch(phase.workBranch));
   auto branch = phase.workBranch;
   auto checkout = TRY(prepare(context, phase, branch));
-  const auto base = text::isBlank(phase.baseBranch) ? "HEAD" : text::trimmed(phase.baseBranch);
-  const agents::RunRecord pullRequest{.workspace = checkout, .baseBranch = "refs/remotes/origin/" + base};
+  const agents::RunRecord pullRequest{.workspace = checkout, .baseBranch = publishedBase(phase)};
   auto diff = agents::judgedPatchOf(context, pullRequest, "HEAD");
   auto request = baseRequest(phase, branch);
   request.spec = localLoopReviewSpec(phase, diff.value_or(""));
@@ -264,7 +262,7 @@ Result<> Phases::push(const Context& context, const CodeAgentLocalLoopRun& phase
                       const LocalLoopBuildOutcome& outcome) {
   auto local = runs_.registry().get(outcome.localRun);
   if (!local) return fail("the phase's run was discarded before it was pushed");
-  return pushToWorkBranch(context, local->record(), outcome.headSHA, phase.workBranch);
+  return pushToWorkBranch(context, local->record(), outcome.headSHA, phase);
 }
 
 void Phases::noteDelivered(const LocalLoopBuildOutcome& outcome) {

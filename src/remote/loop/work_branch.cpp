@@ -43,9 +43,14 @@ std::string publishedAt(const Context& context, const agents::RunRecord& run, co
   return listed.succeeded() ? listed.output.substr(0, listed.output.find('\t')) : "";
 }
 
-// Whether earlier phases of the same work have pushed it, and nobody else's work is in it.
-bool isReplaceable(const Context& context, const agents::RunRecord& run, const std::string& commit) {
-  return !commit.empty() && agents::commitOf(context, run.workspace, pushedNote(run, commit)).value_or("") == commit;
+// Whether it has only what earlier phases of the same work have pushed, and the base: hosts merge that into the branch
+// when somebody presses a button.
+bool isReplaceable(const Context& context, const agents::RunRecord& run, const std::string& base,
+                   const std::string& commit) {
+  auto othersFiles = agents::gitRun(context, run.workspace,
+                                    {"log", "--format=", "--name-only", "-c", "--ignore-submodules=none", commit,
+                                     "--not", base, "--glob=" + pushedNote(run, "*")});
+  return othersFiles.succeeded() && text::isBlank(othersFiles.output);
 }
 
 // With a commit that lies on this machine alone, nobody else could check the branch out.
@@ -71,12 +76,14 @@ Result<> localLoopValidBranch(std::string_view branch) {
   return {};
 }
 
-Result<> checkWorkBranchIsFree(const Context& context, const agents::RunRecord& work, const std::string& workBranch) {
-  const auto branch = text::trimmed(workBranch), published = publishedAt(context, work, "refs/heads/" + branch);
-  bool isFree = published.empty() || isReplaceable(context, work, published) ||
-                agents::isAncestor(context, work.workspace, published,
-                                   agents::baseRevision(context, work.workspace, work.baseBranch));
-  if (isFree) return {};
+std::string publishedBase(const CodeAgentLocalLoopRun& phase) {
+  return "refs/remotes/origin/" + (text::isBlank(phase.baseBranch) ? "HEAD" : text::trimmed(phase.baseBranch));
+}
+
+Result<> checkWorkBranchIsFree(const Context& context, const agents::RunRecord& work,
+                               const CodeAgentLocalLoopRun& phase) {
+  const auto branch = text::trimmed(phase.workBranch), published = publishedAt(context, work, "refs/heads/" + branch);
+  if (published.empty() || isReplaceable(context, work, publishedBase(phase), published)) return {};
   return fail("{} has other work already: merge what you want of that branch, delete it, and start this step again",
               branch);
 }
@@ -93,14 +100,14 @@ Result<std::string> resultOf(const Context& context, const agents::RunRecord& ru
 
 // From the clone: what lies in the run's worktree, such as settings, may be its agent's.
 Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, const std::string& commit,
-                          const std::string& workBranch) {
+                          const CodeAgentLocalLoopRun& phase) {
   const auto pushing = context.within(longestPush);
   const fs::path repository = run.workspace;
-  const auto branch = text::trimmed(workBranch), target = "refs/heads/" + branch;
+  const auto base = publishedBase(phase), branch = text::trimmed(phase.workBranch), target = "refs/heads/" + branch;
   const bool isBuild = run.build.phase.kind == "build";
   TRY(localLoopValidBranch(branch));
   TRY(checkSubmodules(pushing, run));
-  if (isBuild || isReplaceable(pushing, run, run.startCommit))
+  if (isBuild || isReplaceable(pushing, run, base, run.startCommit))
     TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
 
   auto push = [&](const std::vector<std::string>& options) {
@@ -112,7 +119,8 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
   if (pushed.succeeded()) pushed = push({});
   auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, run, target);
-  if (isReplaceable(pushing, run, earlier)) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
+  if (!earlier.empty() && isReplaceable(pushing, run, base, earlier))
+    pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   const bool wasDeleted = !isBuild && commit != run.startCommit && words.find("[new branch]") != words.npos;
   if (wasDeleted) {

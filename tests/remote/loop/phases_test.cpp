@@ -141,6 +141,26 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   EXPECT_EQ(agent.tasks.size(), turns) << "it would work for nothing";
 }
 
+// Hosts have a button for that.
+TEST_F(PhasesTest, ReplaceTheirOwnWorkAlsoWithTheBaseMergedIntoIt) {
+  fakes::need(phases.push(context, phase(), build()));
+  write("app/other", "Ann's\n");
+  commitAll("On the base");
+  git({"push", "-q"});
+  git({"fetch", "-q"});
+  git({"switch", "-q", "feature/login"});
+  git({"merge", "-q", "--no-edit", "main"});
+  git({"push", "-q"});
+  agent.work = PlayedAgent::writes("reviewed\n");
+  fakes::need(phases.push(context, phase("review"), fakes::need(phases.review(context, phase("review"), ignore))));
+
+  auto next = phase();
+  next.goal = "Otherwise";
+  agent.work = PlayedAgent::writes("other\n");
+  fakes::need(phases.push(context, next, fakes::need(phases.build(context, next, ignore))));
+  EXPECT_EQ(published("code") + published("other"), "otherAnn's");
+}
+
 // Hooks are whatever the agent has made of them.
 TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
   auto outcome = build();
