@@ -132,7 +132,8 @@ void LocalLoopRunner::reportUnpushed(const agents::BuildReport& report) {
     event.state = "failed";
     event.detail = "the agent finished without committing any changes";
   }
-  if (!report.trouble().empty()) event.detail += ". " + report.trouble();
+  // Of an agent that was stopped, it may say that all is done.
+  if (!event.transient && !report.trouble().empty()) event.detail += ". " + report.trouble();
   tellEnd(std::move(event));
 }
 

@@ -69,7 +69,7 @@ TEST_F(PhaseReport, TellsWhyThereIsNothingToPush) {
       {"build", LocalLoopBuildOutcome{.report = {.iterations = 2, .stopReason = agents::StopReason::timeLimit}},
        R"({"State":"blocked","Detail":"the wall-clock budget ran out after 2 iteration(s) with nothing to push",)"
        R"("Iteration":2})"},
-      {"build", LocalLoopBuildOutcome{.report = {.stopReason = agents::StopReason::cancelled}},
+      {"build", LocalLoopBuildOutcome{.report = {.stopReason = agents::StopReason::cancelled, .unanswered = "Done."}},
        R"({"State":"blocked","Detail":"this device stopped the run before it finished","Transient":true})"},
       {"build", LocalLoopBuildOutcome(),
        R"({"State":"failed","Detail":"the agent finished without committing any changes"})"},
