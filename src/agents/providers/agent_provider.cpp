@@ -1,5 +1,6 @@
 #include "agents/providers/agent_provider.h"
 
+#include "base/crypto.h"
 #include "bridge/diagnostic_text.h"
 
 namespace pelora::agents {
@@ -173,11 +174,16 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
                                                     Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   if (options_.place) TRY(options_.place(resolved));
-  // The agent's own name for its session, and on a second line the skills that it knows there.
+  // The agent's own name for its session, and on a second line what it was told there: skills, then instructions.
   auto& session = resolved.resumeCursor;
   auto end = std::min(session.find('\n'), session.size());
-  auto skills = session.substr(std::min(end + 1, session.size()));
+  auto known = session.substr(std::min(end + 1, session.size()));
   session.resize(end);
+  if (resolved.earlierConversation > 0) known.clear();  // it may have missed more than what it is told again
+  auto skills = known.substr(0, known.find(' '));
+  auto& instructions = resolved.instructions;
+  auto told = instructions.empty() ? "" : ' ' + toHex(sha256(instructions)).substr(0, 16);
+  if (known.ends_with(told)) instructions.clear();
   options_.tellSkills(context, resolved, skills);
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
@@ -185,7 +191,8 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
     agent = TRY(ready(context));
     begun = (agent.get()->*how)(context, resolved);
   }
-  if (begun && !skills.empty()) begun->nativeSessionRef += '\n' + skills;
+  known = skills + told;
+  if (begun && options_.remembers && !known.empty()) begun->nativeSessionRef += '\n' + known;
   if (begun) begun->turn = keeping({weak_from_this().lock(), std::move(agent), std::move(begun->turn)});
   return begun;
 }

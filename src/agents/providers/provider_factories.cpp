@@ -158,10 +158,8 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                         std::make_shared<BrokerApprovals>(broker)};
   const Workshop shop{launcher, executable, folder, std::move(common)};
 
-  auto tellSkills = [&launcher, &facts](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
-    if (!needsTools(request)) return;
-    request.instructions.insert(0, launcher.skillsFor(caller, known));
-    if (facts.needsHelper) known.clear();  // it hears instructions for one turn only, others remember them
+  auto tellSkills = [&launcher](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
+    if (needsTools(request)) request.instructions.insert(0, launcher.skillsFor(caller, known));
   };
 
   static const std::map<std::string, Built (*)(const Workshop&)> builders = {
@@ -174,6 +172,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
       .build = [shop, build = builders.at(agent)] { return build(shop); },
       .place = place,
       .tellSkills = tellSkills,
+      .remembers = !facts.needsHelper,
   };
   // A helper has the sign-in read anew for each turn.
   auto file = facts.needsHelper ? fs::path() : signInFile(executable);

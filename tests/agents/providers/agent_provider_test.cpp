@@ -39,12 +39,12 @@ class Program : public AgentAdapter {
   }
   Result<runtime::SessionHandle> begin(const Context&, const runtime::ExecutionRequest& request,
                                        bool resumed) override {
-    if (resumed) return note("resume " + request.resumeCursor);
+    if (resumed) return note("resume " + request.resumeCursor + request.instructions);
     if (machine_.endsEarly.exchange(false)) {
       machine_.dead = number_;
       return fail(programEnded, "it has ended");
     }
-    return note("start " + request.modelID);
+    return note("start " + request.modelID + request.instructions);
   }
   Result<> close() override { return tell("close"); }
 
@@ -225,16 +225,27 @@ TEST_F(ManagedProvider, ANewSignInIsForANewProgram) {
   }
 }
 
-TEST_F(ManagedProvider, ASessionSaysWhichSkillsTheAgentKnows) {
-  std::vector<std::string> known;
+TEST_F(ManagedProvider, AnAgentHearsOnlyWhatItsSessionLacks) {
   auto asked = options();
-  asked.tellSkills = [&](auto&, auto&, std::string& skills) { known.push_back(std::exchange(skills, "tone")); };
-  AgentProvider telling(asked);
-  auto first = need(telling.start(context, {}));
-  auto second = need(telling.resume(context, {.resumeCursor = first.nativeSessionRef}));
-  EXPECT_EQ(second.nativeSessionRef, first.nativeSessionRef);
-  EXPECT_THAT(known, ElementsAre("", "tone"));
-  EXPECT_THAT(told(), ElementsAre("start ", "resume thread"));
+  asked.tellSkills = [](auto&, auto& request, std::string& known) {
+    if (std::exchange(known, "tone") != "tone") request.instructions.insert(0, "[Be kind]");
+  };
+  auto tell = [&](bool remembers) {
+    (void)told();  // the end of an earlier one
+    asked.remembers = remembers;
+    AgentProvider telling(asked);
+    auto session = need(telling.start(context, {.instructions = "A"})).nativeSessionRef;
+    for (auto [page, retold] : {std::pair("A", 0u), {"B", 0u}, {"B", 0u}, {"B", 9u}}) {
+      runtime::ExecutionRequest request{.instructions = page, .resumeCursor = session, .earlierConversation = retold};
+      session = need(telling.resume(context, request)).nativeSessionRef;
+    }
+    return told();
+  };
+  EXPECT_THAT(tell(true), ElementsAre("start [Be kind]A", "resume thread", "resume threadB", "resume thread",
+                                      "resume thread[Be kind]B"))
+      << "it may never have got the message before that one";
+  EXPECT_THAT(tell(false), ElementsAre("start [Be kind]A", "resume thread[Be kind]A", "resume thread[Be kind]B",
+                                       "resume thread[Be kind]B", "resume thread[Be kind]B"));
 }
 
 TEST_F(ManagedProvider, ATurnOutlivesTheProviderThatAnotherHasReplaced) {
