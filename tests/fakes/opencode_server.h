@@ -35,10 +35,15 @@ class OpencodeServer {
     auto onOneLine = json::encode(json::Raw{std::string(properties)});
     events()->offer(fmt::format(R"({{"type":"{}","properties":{}}})", type, onOneLine));
   }
+  void tellIdle(std::string_view session) {
+    tell("session.status", fmt::format(R"({{"sessionID":"{}","status":{{"type":"idle"}}}})", session));
+  }
   void hangUp() { events()->close(); }  // on whoever listens
 
-  // The answer to the last prompt, or to the next one; an empty one breaks the connection off.
+  // The answer to the last prompt, or to the next one; an empty one breaks the connection off. The event that the
+  // session is idle comes before it, unless that is late.
   void answerPrompt(std::string reply) { replies_.offer(std::move(reply)); }
+  std::atomic<bool> isLate = false;
 
   // The next request, other than for events, with its body: "POST /session/ses_1/abort".
   std::string heard() {
@@ -77,8 +82,7 @@ class OpencodeServer {
     if (!answer) return;
     // It takes the server a while to learn that a client is gone.
     if (number != prompts_) return void(replies_.offer(std::move(*answer)));
-    tell("session.status",
-         fmt::format(R"({{"sessionID":"{}","status":{{"type":"idle"}}}})", text::split(request.path, "/")[2]));
+    if (!isLate) tellIdle(text::split(request.path, "/")[2]);
     if (!answer->empty()) return http::writeJSONText(reply, 200, *answer);
     (void)reply.takeOver();
   }

@@ -157,6 +157,20 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
 }
 
+// On a busy computer.
+TEST_F(Opencode, TellsAlsoWhatItHearsOnlyAfterTheAnswer) {
+  server.isLate = true;
+  start();
+  server.answerPrompt(allDone);
+  EXPECT_TRUE(dynamic_cast<ProviderTurn&>(*turn.turn).over.await(patience()));
+  server.tell("message.part.delta", R"({"sessionID":"ses_1","messageID":"m1","field":"text","delta":"I look"})");
+  server.tell("message.part.updated", R"({"part":{"id":"b","sessionID":"ses_1","type":"tool","tool":"bash",
+                                                  "state":{"status":"completed","output":"a.cpp"}}})");
+  server.tellIdle("ses_1");
+  EXPECT_THAT(events(), ElementsAre("status.changed running", "message.delta I look", "tool.completed a.cpp",
+                                    "message.completed I look\n\nDone", "usage.updated 7", "status.changed completed"));
+}
+
 TEST_F(Opencode, CallsToolsByTheirOwnNames) {
   start();
   for (auto [name, shown] :
