@@ -183,7 +183,7 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
   auto skills = known.substr(0, known.find(' '));
   auto& instructions = resolved.instructions;
   auto told = instructions.empty() ? "" : ' ' + toHex(sha256(instructions)).substr(0, 16);
-  if (known.ends_with(told)) instructions.clear();
+  if (known.ends_with(told)) resolved.knownInstructions = std::exchange(instructions, {});
   options_.tellSkills(context, resolved, skills);
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);

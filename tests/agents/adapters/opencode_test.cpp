@@ -471,8 +471,10 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   fakes::need(files::replace(repository.path() / "AGENTS.md", "Use tabs"));
   auto asked = request();
   asked.workingDirectory = repository.path() / "src";
+  asked.knownInstructions = "Be brief";
   start(asked);
-  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs\n\nBe brief")"));
+  asked.knownInstructions.clear();
   fs::create_directory(repository.path() / "src");
   fs::create_symlink("../AGENTS.md", repository.path() / "src/CLAUDE.md");
   fakes::need(files::makeFolders(repository.path() / ".venv"));

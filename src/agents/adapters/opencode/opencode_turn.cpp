@@ -37,6 +37,8 @@ OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
   OpencodePrompt prompt{.text = std::move(text), .variant = request.reasoningEffort};
   // An agent that judges a repository gets no instructions from it.
   if (!request.isStructured()) prompt.system = opencodeInstructions(text::trim(request.workingDirectory));
+  // OpenCode forgets the messages that had them when it sums up a long conversation.
+  if (!request.knownInstructions.empty()) prompt.system += "\n\n" + request.knownInstructions;
   auto model = text::trim(request.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
     prompt.providerID = model.substr(0, slash);
