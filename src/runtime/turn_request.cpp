@@ -78,7 +78,8 @@ std::string withoutMiddle(std::string_view text, std::size_t most) {
 // message, its pieces are told. What nobody has said stands in brackets, and is short.
 class Retelling {
  public:
-  explicit Retelling(std::size_t longestMessage) : longestMessage_(longestMessage) {}
+  explicit Retelling(std::size_t longestMessage, std::string answer = {})
+      : longestMessage_(longestMessage), answer_(std::move(answer)) {}
 
   // What comes before all that was told; mostly nothing.
   std::string tell(const Store::Recalled& event) {
@@ -101,18 +102,21 @@ class Retelling {
     if (message.role == "system") return {};
     auto told = fmt::format("{}: {}\n\n", message.role == "user" ? "User" : "Assistant",
                             withoutMiddle(text::trim(message.text), longestMessage_));
-    if (!message.summary.empty()) told += fmt::format("(Attached, and not shown again: {})\n\n", message.summary);
+    if (!message.summary.empty()) told += fmt::format("(Attached, but not shown here: {})\n\n", message.summary);
     if (message.role != "user") {
       isAnswered_ = true;
       isDone_ |= isCompleted_;
+      answer_ = message.text;
       return told;
     }
     if (!calls_.empty()) {
       std::ranges::reverse(calls_);
       told += fmt::format("(Tools used for this, whose changes stand: {})\n\n", text::join(calls_, "; "));
     }
-    if (!isAnswered_ && !text::isBlank(said_)) told += fmt::format("Assistant: {}\n\n", lastBytes(said_, longestNote));
-    *this = Retelling(longestMessage_);
+    // An answer also has what the agent had said before the user steered it.
+    bool isNew = answer_.find(text::trim(said_)) == answer_.npos;
+    if (!isAnswered_ && isNew) told += fmt::format("Assistant: {}\n\n", lastBytes(said_, longestNote));
+    *this = Retelling(longestMessage_, std::move(answer_));
     return told;
   }
 
@@ -136,6 +140,7 @@ class Retelling {
   }
 
   std::size_t longestMessage_;
+  std::string answer_;  // that was told last
   // Of the request that the events belong to:
   bool isCompleted_ = false;        // says the status that comes next
   bool isAnswered_ = false;         // at least in part

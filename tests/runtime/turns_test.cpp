@@ -172,7 +172,7 @@ TEST_F(TurnsTest, TellsAsMuchOfTheConversationAsThereIsRoomFor) {
   take(session, "r2");
   take(session, "r3");
   auto told = agent->told().back();
-  EXPECT_THAT(told, testing::StartsWith("start: Conversation so far:\n\nUser: First\n\n(Attached, and not shown again: "
+  EXPECT_THAT(told, testing::StartsWith("start: Conversation so far:\n\nUser: First\n\n(Attached, but not shown here: "
                                         "chart.png)\n\nAssistant: Hello\n\nUser: hello\n\nAssistant: from aaa"));
   EXPECT_THAT(told, testing::HasSubstr("a\n[…]\na"));
   EXPECT_THAT(told, testing::HasSubstr("a to\n\nUser: hello\n\nRespond"));
@@ -291,6 +291,23 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
             "(Tools used for this, whose changes stand: git push; create_form; create_page (reported a failure))\n\n"
             "(The user was asked: Which colour?\nThe user's answer: Red)\n\n(The user was asked: Which size?)\n\n"
             "Assistant: Half\n\nUser: hello\n\nRespond to the most recent user message above.\n");
+}
+
+TEST_F(TurnsTest, WhoGoesOnHearsASteeredAnswerOnce) {
+  agent->nativeSessionRef = "";
+  agent->then([](Stage& stage) {
+    stage.tell("message.delta", {.text = "I paint.\n\n"});
+    stage.tell("message.completed", {.text = "In red", .role = "user"});
+    stage.tell("message.delta", {.text = "It's red."});
+    stage.say("I paint.\n\nIt's red.");
+    stage.status("completed");
+  });
+  auto session = daemon.admit();
+  take(session, "r1");
+  take(session, "r2");
+  EXPECT_EQ(agent->told().back(),
+            "start: Conversation so far:\n\nUser: hello\n\nUser: In red\n\nAssistant: I paint.\n\nIt's red.\n\n"
+            "User: hello\n\nRespond to the most recent user message above.\n");
 }
 
 TEST_F(TurnsTest, WhatAModelRefusesEndsNoConversation) {
