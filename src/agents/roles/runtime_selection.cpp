@@ -49,6 +49,10 @@ bool lifecycleInstanceMatchesExecutor(const runtime::ProviderInstance& instance,
 
 Failure nobody() { return fail(errors::notFound, "nobody"); }
 
+Failure unready(const runtime::ProviderInstance& instance) {
+  return runtime::notReady(instance, instance.label + " is not ready on this desktop");
+}
+
 // Looks among the providers that can work now. They are listed once for a selection, as that may take seconds.
 class Search {
  public:
@@ -90,8 +94,7 @@ Result<runtime::Provider> Search::look(const Executor& executor, bool byAnother)
   if (lifecycleExecutorBlank(executor)) {
     if (fallback.empty() || isLeftOut(fallback)) return nobody();
     auto provider = TRY(resolve(fallback));
-    const auto& instance = provider.instance;
-    if (!instance.ready()) return runtime::notReady(instance, instance.label + " is not ready on this desktop");
+    if (!provider.instance.ready()) return unready(provider.instance);
     return provider;
   }
   if (instances_.empty()) {
@@ -111,7 +114,8 @@ Result<runtime::Provider> Search::look(const Executor& executor, bool byAnother)
     auto provider = resolve(instance.id);
     if (provider && canWork(provider->instance)) return provider;
   }
-  return nobody();
+  auto wanted = std::ranges::find_if(instances_, fits);
+  return wanted == instances_.end() || wanted->ready() ? nobody() : unready(*wanted);
 }
 
 Failure reject(LifecycleStageEvidence& evidence, std::string_view reason, std::string_view trouble = {}) {

@@ -98,6 +98,8 @@ TEST_F(RuntimeSelectionTest, FindsWhoeverFitsTheProfile) {
        "codex-desktop gpt-a high fast"},
       {R"({"EffectiveExecutor":{"CLI":"codex","ReasoningEffort":"high"}})", codex, "codex-desktop "},
       {R"({"EffectiveExecutor":{"CLI":"codex","Model":"gone"}})", codex, std::string(nobody)},
+      {R"({"EffectiveExecutor":{"CLI":"cursor"}})", codex,
+       std::string(nobody) + ": scripted is not ready on this desktop: sign in"},
       {R"({"EffectiveExecutor":{"CLI":"cursor"},"ApprovedFallbackExecutors":[{},{"CLI":"codex"}]})", codex,
        "codex-desktop gpt-a instead"},
 
