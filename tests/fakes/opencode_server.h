@@ -41,7 +41,7 @@ class OpencodeServer {
   void hangUp() { events()->close(); }  // on whoever listens
 
   // The answer to the last prompt, or to the next one; an empty one breaks the connection off. The event that the
-  // session is idle comes before it, unless that is late.
+  // session is idle comes before it. Where events are late, only "answered" is heard then.
   void answerPrompt(std::string reply) { replies_.offer(std::move(reply)); }
   std::atomic<bool> isLate = false;
 
@@ -58,7 +58,7 @@ class OpencodeServer {
   void answer(http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/event") return tellEvents(request, reply);
     auto body = request.body().value_or("");
-    bool isPrompt = request.path.ends_with("/message");
+    bool isPrompt = request.method == "POST" && request.path.ends_with("/message");
     Event aborted;
     int number = 0;
     if (isPrompt) {  // before anybody hears of it
@@ -83,7 +83,9 @@ class OpencodeServer {
     // It takes the server a while to learn that a client is gone.
     if (number != prompts_) return void(replies_.offer(std::move(*answer)));
     if (!isLate) tellIdle(text::split(request.path, "/")[2]);
-    if (!answer->empty()) return http::writeJSONText(reply, 200, *answer);
+    if (!answer->empty()) http::writeJSONText(reply, 200, *answer);
+    if (isLate) heard_.offer("answered");
+    if (!answer->empty()) return;
     (void)reply.takeOver();
   }
 

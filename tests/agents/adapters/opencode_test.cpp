@@ -162,13 +162,31 @@ TEST_F(Opencode, TellsAlsoWhatItHearsOnlyAfterTheAnswer) {
   server.isLate = true;
   start();
   server.answerPrompt(allDone);
-  EXPECT_TRUE(dynamic_cast<ProviderTurn&>(*turn.turn).over.await(patience()));
+  EXPECT_EQ(server.heard(), "answered");
   server.tell("message.part.delta", R"({"sessionID":"ses_1","messageID":"m1","field":"text","delta":"I look"})");
   server.tell("message.part.updated", R"({"part":{"id":"b","sessionID":"ses_1","type":"tool","tool":"bash",
                                                   "state":{"status":"completed","output":"a.cpp"}}})");
   server.tellIdle("ses_1");
   EXPECT_THAT(events(), ElementsAre("status.changed running", "message.delta I look", "tool.completed a.cpp",
                                     "message.completed I look\n\nDone", "usage.updated 7", "status.changed completed"));
+}
+
+TEST_F(Opencode, AnswersAlsoWhatComesTooLateForItsAnswer) {
+  server.isLate = true;
+  start();
+  auto say = [&](std::string_view id) {
+    server.tell("message.updated", fmt::format(R"({{"info":{{"id":"{}","sessionID":"ses_1","role":"user"}}}})", id));
+  };
+  say("m1");
+  EXPECT_TRUE(turn.turn->steer(patience(), "In red"));
+  EXPECT_THAT(server.heard(), HasSubstr("prompt_async"));
+  server.answerPrompt(allDone);
+  EXPECT_EQ(server.heard(), "answered");
+  server.tellIdle("ses_1");
+  say("m3");
+  server.set("/session/ses_1/message", 200, R"([{"info": {"id": "m4"}, "parts": [{"type": "text", "text": "Red"}]}])");
+  server.tellIdle("ses_1");
+  EXPECT_THAT(events(), ElementsAre("status.changed running", "message.completed Red", "status.changed completed"));
 }
 
 TEST_F(Opencode, CallsToolsByTheirOwnNames) {

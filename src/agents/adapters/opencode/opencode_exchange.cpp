@@ -1,6 +1,6 @@
 #include "agents/adapters/opencode/opencode_exchange.h"
 
-#include <atomic>
+#include <set>
 
 #include "agents/access/project_python.h"
 #include "base/tasks.h"
@@ -73,17 +73,22 @@ Result<std::string> ask(const Context& context, const OpencodeClient& client, st
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
                                    const OpencodePrompt& prompt, StallWatch& watch,
                                    const std::function<Result<>(const OpencodeEvent& event)>& onEvent,
-                                   const std::function<void()>& onAnswer) {
+                                   const std::atomic<int>& steered) {
   constexpr Duration openingTime = 1s, lastEventsTime = 5s;
   auto asking = context.child();
   Event opened;
-  Waiter status(context);
+  Waiter status(asking);
   std::atomic<bool> isIdle = false;
+  std::set<std::string> messages;  // of the user
+  std::atomic<int> heard = 0;      // of these
   auto read = [&](const OpencodeEvent& event) {
     if (auto heard = onEvent(event); !heard) asking.cancel(heard.error());
-    if (event.type != "session.status" || event.properties.sessionID != sessionID) return;
-    isIdle = event.properties.status.type == "idle";
-    status.wake();
+    const auto& told = event.properties;
+    bool isStatus = event.type == "session.status" && told.sessionID == sessionID;
+    bool isUsers = told.info.role == "user" && told.info.sessionID == sessionID;
+    if (isStatus) isIdle = told.status.type == "idle";
+    if (isUsers && messages.insert(told.info.id).second) isIdle = false, ++heard;
+    if (isStatus || isUsers) status.wake();
   };
   Tasks following(asking);
   watch.progress();
@@ -101,11 +106,19 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   // What the agent asks before anybody listens is never heard. A server without events can still answer.
   (void)opened.await(context.within(openingTime));
   auto reply = TRY(ask(asking, client, sessionID, prompt));
-  if (onAnswer) onAnswer();
   // The last events may come after the answer, on a busy computer seconds later, and then that the session is idle.
-  auto lastEvents = context.within(lastEventsTime);
-  while (!isIdle && !lastEvents.ended()) (void)status.waitAtMost(*lastEvents.deadline() - Clock::now());
-  return reply;
+  auto hasAll = [&] { return steered > 0 && heard > steered; };
+  auto isOver = [&] { return asking.ended() || (isIdle && (steered == 0 || hasAll())); };
+  while (!isOver() && (hasAll() ? status.wait() : status.waitAtMost(lastEventsTime))) {
+  }
+  if (!hasAll()) return reply;
+  if (!isIdle) {
+    (void)client.abort(Context(), sessionID);
+    return fail(asking.cause());
+  }
+  auto last = client.get(context.within(pageTime), fmt::format("/session/{}/message?limit=1", sessionID));
+  auto found = opencode::read<std::vector<json::Raw>>({last.value_or("")});
+  return found.empty() ? reply : found.front().text;
 }
 
 std::string opencodeInstructions(const fs::path& folder) {

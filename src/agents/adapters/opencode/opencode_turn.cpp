@@ -27,7 +27,8 @@ void OpencodeTurn::run(const AdapterOptions& options) {
   auto prompt = promptWith(instructed ? request.instructions + "\n\n" + request.input : request.input);
   prompt.files = std::move(*files);
   auto onEvent = [this](const OpencodeEvent& event) { return translate(event); };
-  auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, [this] { over.set(); });
+  auto reply = promptOpencode(life, client_, sessionID, prompt, watch_, onEvent, steered_);
+  over.set();
   if (reply) return finish(*reply);
   if (life.ended()) return events.emitOutcome("cancelled");
   finishFailed(opencodeError(reply.error()));
@@ -63,7 +64,10 @@ Result<> OpencodeTurn::stop(const Context& context) {
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
   if (isOver()) return notActive();
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
-  return sanitized(client_.promptAsync(context, sessionID, promptWith(input)));
+  ++steered_;
+  auto sent = client_.promptAsync(context, sessionID, promptWith(input));
+  if (!sent) --steered_;
+  return sanitized(sent);
 }
 
 Result<> OpencodeTurn::sanitized(const Result<>& sent) {

@@ -88,6 +88,8 @@ class OpencodeTurn : public ProviderTurn {
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;
 
+  std::atomic<int> steered_ = 0;  // messages that were sent to the running turn
+
   mutable std::mutex mutex_;
   std::set<std::string> allowedCommands_;  // by the user, once
 };
