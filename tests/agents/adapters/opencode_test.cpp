@@ -408,6 +408,8 @@ TEST_F(Opencode, EndsATurnOnce) {
   const Case cases[] = {
       {R"({"info":{"error":{"name":"MessageAbortedError"}}})", {"status.changed cancelled"}},
       {R"({"info":{"role":"user"},"parts":[{"type":"text","text":"Do it"}]})", {"status.changed cancelled"}},
+      {R"({"info":{"time":{"created":1767225600000}},"parts":[{"type":"text","text":"Answer to an earlier prompt"}]})",
+       {"status.changed cancelled"}},
       {R"({"info":{"error":{"name":"APIError","data":{"statusCode":429}}}})",
        {"error OpenCode is temporarily rate limited", "status.changed failed"}},
       {R"({"info":{"error":{"name":"APIError","data":{"statusCode":402,"message":"No credits left"}}}})",

@@ -85,8 +85,11 @@ void OpencodeTurn::dispatch(const OpencodeEvent& event) {
 void OpencodeTurn::finish(std::string_view reply) {
   auto last = read<Reply>({std::string(reply)});
   const auto& error = last.info.error;
-  bool isOwnPrompt = last.info.role == "user";  // stopped before there was an answer
-  if (isOwnPrompt || (error && error->isAbort())) return events.emitOutcome("cancelled");
+  // When it was stopped before there was an answer, this is the prompt, or the answer to an earlier one.
+  auto created = json::at<std::int64_t>(reply, "info", "time", "created");  // in milliseconds
+  bool isEarlier = created > 0 && Time::at(created / 1000, created % 1000 * 1'000'000) < begun_;
+  bool hasNone = last.info.role == "user" || isEarlier;
+  if (hasNone || (error && error->isAbort())) return events.emitOutcome("cancelled");
   if (error && !error->name.empty()) return finishFailed(errorOf(*error));
 
   answer_.complete(last.info.id, textOf(last));

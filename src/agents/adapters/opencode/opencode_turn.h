@@ -78,6 +78,7 @@ class OpencodeTurn : public ProviderTurn {
   void emitQuestion(std::string_view kind, runtime::QuestionEvent question);
 
   const OpencodeClient client_;
+  const Time begun_ = Time::now();
   StallWatch watch_;
   WaitingRequests<Asked> waiting_{over, "OpenCode request is not pending for this session"};
 
