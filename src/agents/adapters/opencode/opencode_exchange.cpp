@@ -112,7 +112,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   while (!isOver() && (hasAll() ? status.wait() : status.waitAtMost(lastEventsTime))) {
   }
   if (!hasAll()) return reply;
-  if (!isIdle) {
+  if (!isIdle && asking.ended()) {
     (void)client.abort(Context(), sessionID);
     return fail(asking.cause());
   }
