@@ -54,6 +54,7 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context& 
   if (!fs::is_directory(before.worktreeDir, ignored)) {
     return fail("remote project continuation worktree is not available");
   }
+  awaitEndTold(context, command.account, last->id);
   // One that was stopped before it said anything may not have heard its task.
   if (before.answer.empty()) task = fmt::format("{}\n\n{}", before.task, task);
   agents::RunRecord next{.id = fmt::format("run-{}", runs_.registry().nextNumber()),
@@ -173,17 +174,27 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
   report(command, reporter);
 }
 
-void ProjectRuns::reportMissingEnd(const CommandReference& command) {
+// Whoever follows the session takes what it hears last for what is going on.
+void ProjectRuns::awaitEndTold(const Context& context, const Account& account, const std::string& runID) {
+  auto accepted = accepted_.unreported(context, account);
+  for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
+    if (one.runID == runID) (void)reportMissingEnd(one.command).await(context.within(1min));
+  }
+}
+
+Event ProjectRuns::reportMissingEnd(const CommandReference& command) {
   auto reporter = std::make_shared<RunReporter>(host_, command);
   reporter->finish();
-  report(command, reporter);
+  return report(command, reporter);
 }
 
 // In a task of its own: the service may be away for long.
-void ProjectRuns::report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter) {
+Event ProjectRuns::report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter) {
+  Event done;
   {
     std::lock_guard lock(mutex_);
-    if (!reported_.insert(command.digest).second) return;
+    auto [place, isNew] = reported_.try_emplace(command.digest, done);
+    if (!isNew) return place->second;
   }
   auto work = [=, this](const Context& context) {
     auto untold = reporter->work(context);
@@ -194,10 +205,14 @@ void ProjectRuns::report(const CommandReference& command, const std::shared_ptr<
       if (!untold.empty()) orLog("an agent's last words", accepted_.accept(one));  // for the next process
       reportEndOf(context, one);
     }
-    std::lock_guard lock(mutex_);
-    reported_.erase(command.digest);
+    {
+      std::lock_guard lock(mutex_);
+      reported_.erase(command.digest);
+    }
+    done.set();
   };
   orLog("remote run's reports", host_.bridge().tasks().start("remote run", work));
+  return done;
 }
 
 void ProjectRuns::reportEndOf(const Context& context, const AcceptedCommand& accepted) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <set>
+#include <map>
 
 #include "agents/cli/launcher.h"
 #include "agents/runs/runs.h"
@@ -34,8 +34,9 @@ class ProjectRuns {
   // Those of every account, or of one.
   void stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account = nullptr);
 
-  // Tells how a run has ended of which the service hasn't heard that. Nothing for one that still runs.
-  void reportMissingEnd(const CommandReference& command);
+  // Tells how a run has ended of which the service hasn't heard that. Nothing for one that still runs. Returns at once;
+  // the event comes when that is done.
+  Event reportMissingEnd(const CommandReference& command);
 
  private:
   using RunPointer = std::shared_ptr<agents::AgentRun>;
@@ -48,7 +49,8 @@ class ProjectRuns {
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
   void reportEndOf(const Context& context, const AcceptedCommand& accepted);
-  void report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter);
+  void awaitEndTold(const Context& context, const Account& account, const std::string& runID);
+  Event report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter);
 
   RunPointer remoteProjectCodeAgentRun(const CommandReference& command) const;
   long activeRemoteProjectCodeAgentRuns() const;
@@ -61,7 +63,7 @@ class ProjectRuns {
   AcceptedCommands& accepted_;
   const Time since_ = Time::now();
   std::mutex mutex_;
-  std::set<std::string> reported_;  // the digests of commands whose runs still have a reporter
+  std::map<std::string, Event> reported_;  // by the digests of commands whose runs still have a reporter: its end
 };
 
 }  // namespace pelora::remote

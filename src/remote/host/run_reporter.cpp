@@ -90,8 +90,8 @@ bool tellRunEnd(const Context& context, const Host& host, const AcceptedCommand&
     bool isKnown = std::ranges::find(events, accepted.eventID, &CommandEvent::eventID) == events.end();
     host.tellCommandEvents(context, accepted.command, events);
     if (context.ended()) return false;
-    if (events.empty() || (isKnown && tries > 10)) return true;  // the rest it would refuse for ever
-    (void)context.sleep(host.pauseAfter(1) * std::min(tries, 300));  // the user may have switched this off for good
+    if (events.empty() || (isKnown && tries > 10)) return true;     // the rest it would refuse for ever
+    (void)context.sleep(host.pauseAfter(1) * std::min(tries, 30));  // the user may have switched this off for good
   }
 }
 

@@ -112,8 +112,14 @@ TEST_F(ProjectRunsTest, TakeWhatComesRightBehindAStop) {
   service.send("project.code-agent.run", order);
   while (!fs::exists(machine.home() / "begun") && machine.patience.sleep(1ms)) {
   }
+  const std::string posting = "/remote-desktop-host/12/command/event";
+  cloud.replace(posting, fakes::answers(503));
   service.send("stop", R"({"Operation":"project"})");
-  EXPECT_EQ(acknowledgementOf(service.send("message", R"({"Content":"Go on"})"))["State"], "completed");
+  auto next = service.send("message", R"({"Content":"Go on"})");
+  cloud.calls(posting, cloud.calls(posting).size() + 5);
+  EXPECT_EQ(service.acknowledgements().size(), 2u) << "the end of the first would pass for that of the next";
+  cloud.replace(posting);
+  EXPECT_EQ(acknowledgementOf(next)["State"], "completed");
   EXPECT_EQ(runs.registry().list().at(0).task, "Add it\n\nGo on");
   service.send("stop", R"({"Operation":"project"})");
   EXPECT_EQ(acknowledgementOf(service.send("discard"))["Result"]["Summary"], "The isolated worktree was discarded.");
