@@ -33,6 +33,7 @@ Environment gitEnvironment(const Variables& overrides) {
     if (!isReplaced(name)) environment.set(name, value);
   }
   for (const auto& [name, value] : silence) environment.set(name, value);
+  environment.set("GIT_OPTIONAL_LOCKS", "0");  // the user or another run may be at work there, and would meet them
   for (const auto& [name, value] : overrides) environment.set(name, value);
   return environment;
 }

@@ -46,10 +46,7 @@ Result<> hashTree(const Context& context, Sha256& digest, const fs::path& folder
 
 // What differs from the commit, and what git doesn't know.
 Result<> hashChanges(const Context& context, Sha256& digest, const fs::path& checkout) {
-  // The user may be at work with git there, and must not meet a lock.
-  const Variables withoutLocks{{"GIT_OPTIONAL_LOCKS", "0"}};
-  auto status =
-      gitRun(context, checkout, {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all"}, withoutLocks);
+  auto status = gitRun(context, checkout, {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all"});
   TRY_IN("list workspace changes", successOf(status));
   for (auto entry : listedNames(status.output)) {
     digest.add(entry.substr(0, 2));

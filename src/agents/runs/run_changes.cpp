@@ -113,8 +113,7 @@ std::string uncommittedIn(const Config& config, const Context& context, const fs
                        {{"GIT_DIR", place->path()},
                         {"GIT_WORK_TREE", module},
                         {"GIT_INDEX_FILE", fs::path(*own) / "index"},
-                        {"GIT_OBJECT_DIRECTORY", module / *objects},
-                        {"GIT_OPTIONAL_LOCKS", "0"}});
+                        {"GIT_OBJECT_DIRECTORY", module / *objects}});
   return listed.succeeded() ? listed.output : all;
 }
 

@@ -170,6 +170,17 @@ TEST_F(Git, FiltersWhereTheUserWorks) {
   for (const auto& place : {own, worktree}) EXPECT_EQ(added(place), "a secret");
 }
 
+// It would lock the index to note the times of files, and whoever commits just then would be refused.
+TEST_F(Git, LocksNothingToLookAtFiles) {
+  write(repository / "code", "1");
+  git({"add", "."});
+  const auto index = repository / ".git/index";
+  fs::last_write_time(repository / "code", fs::last_write_time(index) - 1h);
+  const auto before = fakes::need(files::read(index));
+  EXPECT_EQ(uncommittedChanges(patience, repository).value_or("?"), "A  code");
+  EXPECT_EQ(fakes::need(files::read(index)), before);
+}
+
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
   git({"tag", "main"});
   EXPECT_EQ(gitCurrentBranch(patience, repository).value(), "main");
