@@ -4,6 +4,7 @@
 #include "agents/repositories/repositories.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/run_request.h"
+#include "base/paths.h"
 #include "models/model_folders.h"
 
 namespace pelora::remote {
@@ -46,15 +47,19 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context& 
   auto task = text::trimmed(message);
   if (task.empty() || task.size() > longestPrompt) return fail("remote project continuation is not valid");
   auto last = remoteProjectCodeAgentRun(command);
-  if (last) (void)last->awaitStop(context);
+  if (last) awaitEndTold(context, *last);
   auto before = last ? last->record() : agents::RunRecord();
+  if (last && before.running()) {
+    // The refusal says neither this nor that the run goes on. Without a line end, it is told some seconds later.
+    auto tell = last->inputs()->onOutput;
+    if (tell) tell("\nThe agent is still at work. Send your message again when it has finished. ");
+    return fail("the current Project Code Agent turn is still running");
+  }
   if (before.worktreeDir.empty()) return fail("remote project continuation has no recoverable worktree");
-  if (before.running()) return fail("the current Project Code Agent turn is still running");
   std::error_code ignored;
   if (!fs::is_directory(before.worktreeDir, ignored)) {
     return fail("remote project continuation worktree is not available");
   }
-  awaitEndTold(context, command.account, last->id);
   // One that was stopped before it said anything may not have heard its task.
   if (before.answer.empty()) task = fmt::format("{}\n\n{}", before.task, task);
   agents::RunRecord next{.id = fmt::format("run-{}", runs_.registry().nextNumber()),
@@ -174,11 +179,14 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
   report(command, reporter);
 }
 
-// Whoever follows the session takes what it hears last for what is going on.
-void ProjectRuns::awaitEndTold(const Context& context, const Account& account, const std::string& runID) {
-  auto accepted = accepted_.unreported(context, account);
+// Unless it goes on. Whoever follows the session takes what is told last for its state.
+void ProjectRuns::awaitEndTold(const Context& context, const agents::AgentRun& run) {
+  (void)run.awaitStop(context);
+  const auto record = run.record();
+  if (record.running()) return;
+  auto accepted = accepted_.unreported(context, record.account);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
-    if (one.runID == runID) (void)reportMissingEnd(one.command).await(context.within(1min));
+    if (one.runID == run.id) (void)reportMissingEnd(one.command).await(context.within(1min));
   }
 }
 
@@ -227,12 +235,17 @@ void ProjectRuns::reportEndOf(const Context& context, const AcceptedCommand& acc
 
 bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command) {
   auto run = remoteProjectCodeAgentRun(command);
-  return run && run->is(&agents::RunRecord::running) && runs_.stopCodeAgentRun(context, *run);
+  if (!run) return false;
+  if (run->is(&agents::RunRecord::running)) return runs_.stopCodeAgentRun(context, *run);
+  // The answer to a late stop says "cancelled". So the next heartbeat tells again how the run has ended.
+  bool isDiscarded = !isThere(run->record().worktreeDir);
+  if (!isDiscarded) orLog(run->id, accepted_.accept({command, "project", run->id, newRemoteHostRelayID()}));
+  return false;
 }
 
 CommandResult ProjectRuns::discard(const Context& context, const CommandReference& command) {
   auto run = remoteProjectCodeAgentRun(command);
-  if (run) (void)run->awaitStop(context);
+  if (run) awaitEndTold(context, *run);
   if (!run || run->record().worktreeDir.empty()) {
     return {.state = "cancelled", .summary = "The isolated worktree was already unavailable."};
   }

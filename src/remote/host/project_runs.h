@@ -49,7 +49,7 @@ class ProjectRuns {
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
   void reportEndOf(const Context& context, const AcceptedCommand& accepted);
-  void awaitEndTold(const Context& context, const Account& account, const std::string& runID);
+  void awaitEndTold(const Context& context, const agents::AgentRun& run);
   Event report(const CommandReference& command, const std::shared_ptr<RunReporter>& reporter);
 
   RunPointer remoteProjectCodeAgentRun(const CommandReference& command) const;

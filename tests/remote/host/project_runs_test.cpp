@@ -73,10 +73,15 @@ TEST_F(ProjectRunsTest, WorkInTheirOwnWorktreeAndGoOnThere) {
   EXPECT_EQ(service.acknowledgements(2).at(1)["Result"]["Branch"], accepted["Result"]["Branch"]);
   EXPECT_EQ(eventsToTheEnd(2).back()["Result"]["State"], "ready_to_review");
 
+  // The phone has shown too long that it runs.
+  service.send("stop", R"({"Operation":"project"})");
+  EXPECT_EQ(service.acknowledgements(3).at(2)["Result"]["State"], "cancelled");
+  EXPECT_EQ(eventsToTheEnd(3).back()["Result"]["State"], "ready_to_review");
+
   service.send("discard");
-  EXPECT_EQ(service.acknowledgements(3).at(2)["Result"]["Summary"], "The isolated worktree was discarded.");
+  EXPECT_EQ(service.acknowledgements(4).at(3)["Result"]["Summary"], "The isolated worktree was discarded.");
   service.send("message", R"({"Content":"More"})");
-  EXPECT_EQ(service.acknowledgements(4).at(3)["State"], "rejected");
+  EXPECT_EQ(service.acknowledgements(5).at(4)["State"], "rejected");
 }
 
 // "No, make it 28 days" means nothing to an agent that has forgotten what it did.
@@ -129,9 +134,12 @@ TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
   machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
   EXPECT_EQ(acknowledgementOf(service.send("project.code-agent.run", order))["State"], "completed");
   EXPECT_EQ(acknowledgementOf(service.send("project.code-agent.run", order, 6))["State"], "rejected");
+  EXPECT_EQ(acknowledgementOf(service.send("message", R"({"Content":"More"})"))["State"], "rejected");
   auto stopped = acknowledgementOf(service.send("stop", R"({"Operation":"project"})"));
   EXPECT_EQ(stopped["Result"]["Summary"], "Project Code Agent cancellation requested");
-  EXPECT_EQ(eventsToTheEnd().back()["Result"]["State"], "cancelled");
+  auto events = eventsToTheEnd();
+  EXPECT_EQ(events.back()["Result"]["State"], "cancelled");
+  EXPECT_THAT(events.front().value("Content", ""), HasSubstr("still at work")) << "why the message was refused";
 }
 
 // The pairing of a stolen phone is revoked, and the machine paired anew at once.
