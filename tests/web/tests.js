@@ -226,6 +226,14 @@ const tests = {
     await capture.until(() => isClosed);
   },
 
+  async 'Quick capture that is wanted again right after Escape begins a note'() {
+    const capture = await open('/capture');
+    capture.close = () => Object.defineProperty(capture, 'closed', { value: true });
+    capture.write('capture', 'Buy batteries');
+    capture.press('Escape');
+    equal([capture.capture.value, capture.document.querySelector('.kept').textContent], ['', 'Go on with “Buy batteries”']);
+  },
+
   async 'The next note may begin while the last is being saved'() {
     const capture = await open('/capture');
     capture.write('capture', 'Buy batteries');

@@ -2,8 +2,6 @@
 
 #include <gdk/gdkx.h>
 
-#include <memory>
-
 #include "platform/gtk/appearance.h"
 #include "platform/gtk/dialogs.h"
 #include "platform/gtk/downloads.h"
@@ -66,27 +64,6 @@ void sendEmptyKey(GtkWidget* frame) {
   ::gdk_event_free(event);
 }
 
-// A page takes one key after the other, and while the machine is busy it is seconds behind. Whoever closes the window
-// has written all of it, so one more key goes to the page, which comes back unused once all before it have been taken.
-// Only then the page is asked to close, and may save what it has to.
-void closeAfterLastKey(GtkWindow* frame, WebKitWebView* page) {
-  auto isClosing = std::make_shared<bool>(false);
-  auto close = [page, isClosing] {
-    if (std::exchange(*isClosing, false)) ::webkit_web_view_try_close(page);
-  };
-  connect(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
-    if (std::exchange(*isClosing, true)) return true;
-    callLater(page, longestAnswer, close);
-    // One whose process has died takes no keys. It has lost its address, too.
-    ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? close() : sendEmptyKey(frame);
-    return true;
-  });
-  connect(frame, "key-press-event", [close](GtkWidget* frame, GdkEventKey* event) {
-    if (!handleKey(GTK_WINDOW(frame), event) && event->keyval == GDK_KEY_VoidSymbol) close();
-    return true;  // or GTK would go through all of this again
-  });
-}
-
 // Calls `next` once the page has come to all that it was told before.
 void afterPage(WebKitWebView* page, std::function<void()> next) {
   auto onDone = [](GObject*, GAsyncResult*, gpointer given) {
@@ -99,17 +76,17 @@ void afterPage(WebKitWebView* page, std::function<void()> next) {
 
 // The view would show what a page asks within itself, where no screen reader finds it. The window closes only when the
 // user wants to leave the page.
-void ask(GtkWindow* frame, WebKitScriptDialog* question, const std::shared_ptr<bool>& closes) {
+void ask(GtkWindow* frame, WebKitScriptDialog* question, const std::function<void(bool)>& leave) {
   auto type = ::webkit_script_dialog_get_dialog_type(question);
   bool leaves = type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM, tells = type == WEBKIT_SCRIPT_DIALOG_ALERT;
   Message message{.title = ::webkit_script_dialog_get_message(question), .text = "", .buttons = {"OK"}};
   if (leaves) message = {.title = "Leave this page?", .text = message.title, .buttons = {"Stay", "Leave"}};
   if (!leaves && !tells) message.buttons.push_back("Cancel");
-  if (leaves) *closes = false;
+  if (leaves) leave(false);
   auto* dialog = newMessage(message, frame);
   ::webkit_script_dialog_ref(question);
   connect(dialog, "response", [=](GtkDialog* dialog, int response) {
-    if (leaves) *closes = response == 1;
+    if (leaves) leave(response == 1);
     if (!tells) ::webkit_script_dialog_confirm_set_confirmed(question, response == (leaves ? 1 : 0));
     ::gtk_widget_destroy(GTK_WIDGET(dialog));
   });
@@ -144,6 +121,20 @@ Rect toRect(const GdkRectangle& area) {
 
 }  // namespace
 
+// A page takes one key after the other. So one more goes to it, which comes back unused once all before it have been
+// taken. Whoever closes the window has written all of it.
+void Windows::Window::enter(Stage next) const {
+  if (std::exchange(*stage, next) == next) return;
+  callLater(page, longestAnswer, [*this] { afterKeys(); });
+  // One whose process has died takes no keys. It has lost its address, too.
+  ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? afterKeys() : sendEmptyKey(GTK_WIDGET(frame));
+}
+
+void Windows::Window::afterKeys() const {
+  if (*stage == Stage::closedByPage) return;
+  if (std::exchange(*stage, Stage::open) == Stage::closedByUser) ::webkit_web_view_try_close(page);  // it may save
+}
+
 Result<> Windows::create(const WindowSpec& spec) {
   if (exists(spec.label)) return fail(errors::exists, "window {} exists already", spec.label);
   if (windows_.empty()) setIcon(iconPNG_);
@@ -165,8 +156,7 @@ Result<> Windows::create(const WindowSpec& spec) {
   ::gtk_container_add(GTK_CONTAINER(frame), content);
 
   if (spec.menuBar) main_ = frame;
-  windows_.emplace(spec.label, Window{frame, page});
-  watch(spec.label, {frame, page});
+  watch(spec.label, windows_.emplace(spec.label, Window{frame, page}).first->second);
   ::webkit_web_view_load_uri(page, spec.url.c_str());
   ::gtk_widget_show_all(content);
   bringForward(frame);
@@ -190,27 +180,36 @@ void Windows::bringForward(GtkWindow* frame) {
 
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
-  closeAfterLastKey(window.frame, window.page);
-  auto closes = std::make_shared<bool>(false);
-  auto close = [this, closes, frame = window.frame] {
-    if (!std::exchange(*closes, false)) return;
+  connect(window.frame, "delete-event", [window](GtkWidget*, GdkEvent*) {
+    window.enter(Stage::closedByUser);
+    return true;
+  });
+  connect(window.frame, "key-press-event", [window](GtkWidget* frame, GdkEventKey* event) {
+    if (!handleKey(GTK_WINDOW(frame), event) && event->keyval == GDK_KEY_VoidSymbol) window.afterKeys();
+    return true;  // or GTK would go through all of this again
+  });
+  auto close = [this, window] {
+    if (*window.stage != Stage::closedByPage) return;
+    *window.stage = Stage::open;
     bool endsDownload = windows_.size() == 1 && isDownloading() && !loop_.leaving();
-    endsDownload ? askToLoseDownload(frame) : ::gtk_widget_destroy(GTK_WIDGET(frame));
+    endsDownload ? askToLoseDownload(window.frame) : ::gtk_widget_destroy(GTK_WIDGET(window.frame));
   };
   // The view waits only 50 ms for the page. One that is busier asks later whether to lose what is written.
-  connect(window.page, "close", [closes, close](WebKitWebView* page) {
-    *closes = true;
+  connect(window.page, "close", [window, close](WebKitWebView* page) {
+    if (*window.stage == Stage::wanted) return;
+    *window.stage = Stage::closedByPage;
     callLater(page, longestAnswer, close);
     afterPage(page, close);
   });
 
-  auto onQuestion = [this, closes, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
+  auto leave = [stage = window.stage](bool leaves) { *stage = leaves ? Stage::closedByPage : Stage::open; };
+  auto onQuestion = [this, leave, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
     if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
     if (loop_.leaving() && type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
       ::webkit_script_dialog_confirm_set_confirmed(question, true);  // nobody can be asked any more
     else
-      ask(frame, question, closes);
+      ask(frame, question, leave);
     return true;
   };
   connect(window.page, "script-dialog", onQuestion);
@@ -255,9 +254,10 @@ std::vector<std::string> Windows::labels() const {
 }
 
 Result<> Windows::show(std::string_view label) {
-  auto* frame = TRY(find(label)).frame;
-  ::gtk_window_deiconify(frame);
-  bringForward(frame);
+  auto window = TRY(find(label));
+  ::gtk_window_deiconify(window.frame);
+  bringForward(window.frame);
+  window.enter(Stage::wanted);
   return {};
 }
 

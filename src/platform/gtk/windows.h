@@ -3,6 +3,7 @@
 #include <webkit2/webkit2.h>
 
 #include <map>
+#include <memory>
 
 #include "platform/gtk/loop.h"
 #include "platform/gtk/menus.h"
@@ -44,9 +45,16 @@ class Windows final : public platform::Windows {
   bool closeAll();
 
  private:
+  // A page is behind its user while the machine is busy. Whoever wants to see its window, until the page has heard of
+  // that, keeps it from closing the window.
+  enum class Stage { open, wanted, closedByUser, closedByPage };
   struct Window {
     GtkWindow* frame;
     WebKitWebView* page;
+    std::shared_ptr<Stage> stage = std::make_shared<Stage>();
+
+    void enter(Stage next) const;
+    void afterKeys() const;
   };
   Result<Window> find(std::string_view label) const;
   void watch(const std::string& label, Window window);

@@ -240,6 +240,26 @@ TEST(Windows, CloseBehindTheKeysThatWerePressedBefore) {
   EXPECT_EQ(heard("key e"), "key e");
 }
 
+TEST(Windows, StayOpenForWhoeverWantsThemAgain) {
+  Hands hands;
+  hands.move(0, 0);
+  openWindow("remaining", "/nowhere");
+  openWindow("wanted", "/slow-keys");
+  ASSERT_EQ(heard("ready"), "ready");
+  for (auto key : {XK_a, XK_Escape}) {
+    for (bool down : {true, false}) hands.press(key, down);
+  }
+  ASSERT_EQ(heard("key"), "key a");
+  ASSERT_TRUE(onMain([] { return program().platform.windows.show("wanted"); }));
+  ASSERT_EQ(heard("key E"), "key Escape");
+  for (bool down : {true, false}) hands.press(XK_b, down);
+  EXPECT_EQ(heard("key b"), "key b");
+  for (bool down : {true, false}) hands.press(XK_Escape, down);
+  while (onMain([] { return program().platform.windows.exists("wanted"); }) && !limit.ended()) {
+  }
+  EXPECT_FALSE(limit.ended());
+}
+
 TEST(Windows, LetASlowPageAskWhetherToLoseItsText) {
   Hands hands;
   hands.move(0, 0);

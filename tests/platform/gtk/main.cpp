@@ -54,6 +54,7 @@ constexpr char slowKeyPage[] = R"(<script>
   onkeydown = event => {
     for (const end = performance.now() + 100; performance.now() < end;);
     call('key ' + event.key);
+    if (event.key === 'Escape') close();
   };
   onload = () => call('ready');
 </script>)";

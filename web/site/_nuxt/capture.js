@@ -39,8 +39,11 @@ function show() {
   writing.show(location.hash.slice(1));
   form.capture.focus();
 }
-if (!location.hash) history.replaceState(null, '', `#${Date.now()}`);
-show();
+function begin() {
+  history.replaceState(null, '', `#${Date.now()}`);
+  show();
+}
+location.hash ? show() : begin();
 
 // The next note may begin with any key, also with those that open this window, or with a click that brings it back.
 // Else the window goes, at the latest once its user has left it.
@@ -57,5 +60,7 @@ addEventListener('keydown', stay);
 addEventListener('focus', stay);
 addEventListener('blur', closeSoon);
 addEventListener('keydown', (event) => {
-  if (event.key === 'Escape' && !event.isComposing) window.close(); // what is written stays
+  if (event.key !== 'Escape' || event.isComposing) return;
+  window.close(); // what is written stays
+  if (window.closed) begin(); // whoever wants to write again right now keeps the window
 });
