@@ -24,6 +24,13 @@ Result<TemporaryFolder> newWorkplace() {
   return TemporaryFolder::make(Draft::prefix, folder);
 }
 
+// ".pdf" for "application/pdf". Nothing where such files are called otherwise, as with "text/plain".
+std::string endingOf(const char* given) {
+  std::string_view type = given ? given : "", kind = type.substr(type.find('/') + 1);
+  auto ending = fmt::format(".{}", kind.substr(0, kind.find('+')));
+  return taken(::g_content_type_guess(("a" + ending).c_str(), nullptr, 0, nullptr)) == type ? ending : "";
+}
+
 // The user may have worked on an earlier file of that name, so this one gets a number then.
 Result<std::string> putIntoPlace(const fs::path& file, std::string name) {
   name = fs::path(name).filename();
@@ -61,7 +68,8 @@ void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::str
     auto download = std::make_shared<Download>();
     ++running;
     connect(started, "decide-destination", [download](WebKitDownload* started, char* name) {
-      download->name = name;
+      auto* response = ::webkit_download_get_response(started);
+      download->name = *name ? name : "download" + endingOf(::webkit_uri_response_get_mime_type(response));
       auto workplace = newWorkplace();
       if (workplace) {
         download->workplace.emplace(std::move(*workplace));

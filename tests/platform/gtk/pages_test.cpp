@@ -78,12 +78,17 @@ TEST(Pages, KeepWhatTheyCannotShow) {
 TEST(Pages, KeepWhatTheyHaveMadeAndOpen) {
   openWindow("made", "/");
   ASSERT_NE(heard("page"), "nothing");
-  constexpr char script[] = "open(URL.createObjectURL(new Blob(['report'])))";
-  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("made", script); }));
-  auto path = program().downloads.pop(limit);
-  ASSERT_TRUE(path && *path);
-  EXPECT_EQ(files::read(**path).value_or("missing"), "report");
-  fs::remove(**path);
+  const std::pair<const char*, const char*> cases[] = {
+      {"", "download"}, {"application/pdf", "download.pdf"}, {"image/svg+xml", "download.svg"}};
+  for (auto [type, name] : cases) {
+    auto script = fmt::format("open(URL.createObjectURL(new Blob(['report'], {{type: '{}'}})))", type);
+    EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("made", script); }));
+    auto path = program().downloads.pop(limit);
+    ASSERT_TRUE(path && *path);
+    EXPECT_EQ(fs::path(**path).filename(), name);
+    EXPECT_EQ(files::read(**path).value_or("missing"), "report");
+    fs::remove(**path);
+  }
 }
 
 TEST(Pages, KeepNoDownloadThatBreaksOff) {
