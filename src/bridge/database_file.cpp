@@ -88,7 +88,7 @@ Result<> setAside(const fs::path& file, ino_t identity) {
   for (const auto& [from, to] : moves) {
     if (::rename(from.c_str(), to.c_str()) != 0 && errno != ENOENT) return fail(Error::ofSystem(errno).in(from));
   }
-  logLine(fmt::format("{} is damaged: it is kept as {}, and a fresh one takes its place", name,
+  logLine(fmt::format("{} is damaged, or of a later release: it is kept as {}, and a fresh one takes its place", name,
                       keptName(file, number).filename().string()));
   return {};
 }
