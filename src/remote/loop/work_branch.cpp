@@ -44,13 +44,13 @@ std::string publishedAt(const Context& context, const agents::RunRecord& run, co
 }
 
 // Whether it has only what earlier phases of the same work have pushed, and the base: hosts merge that into the branch
-// when somebody presses a button.
+// when somebody presses a button. Of a merge, "--cc" tells just what neither side has.
 bool isReplaceable(const Context& context, const agents::RunRecord& run, const std::string& base,
                    const std::string& commit) {
-  auto othersFiles = agents::gitRun(context, run.workspace,
-                                    {"log", "--format=", "--name-only", "-c", "--ignore-submodules=none", commit,
-                                     "--not", base, "--glob=" + pushedNote(run, "*")});
-  return othersFiles.succeeded() && text::isBlank(othersFiles.output);
+  auto othersChanges = agents::gitRun(context, run.workspace,
+                                      {"log", "--format=", "--cc", "--no-textconv", "--ignore-submodules=none", commit,
+                                       "--not", base, "--glob=" + pushedNote(run, "*")});
+  return othersChanges.succeeded() && text::isBlank(othersChanges.output);
 }
 
 // With a commit that lies on this machine alone, nobody else could check the branch out.

@@ -143,22 +143,39 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
 
 // Hosts have a button for that.
 TEST_F(PhasesTest, ReplaceTheirOwnWorkAlsoWithTheBaseMergedIntoIt) {
+  auto changeBase = [this](const std::string& code) {
+    git({"switch", "-q", "main"});
+    write("app/code", code);
+    commitAll("On the base");
+    git({"push", "-q"});
+  };
+  auto merge = [this](const std::string& way) {
+    git({"fetch", "-q"});
+    git({"switch", "-q", "-C", "feature/login", "origin/feature/login"});
+    git({"merge", "-q", "--no-edit", way, "main"});
+  };
+  changeBase("first\n\n\n\nlast\n");
+  agent.work = PlayedAgent::writes("done\n\n\n\nlast\n");
   fakes::need(phases.push(context, phase(), build()));
-  write("app/other", "Ann's\n");
-  commitAll("On the base");
+  changeBase("first\n\n\n\nAnn's\n");
+  merge("--commit");
   git({"push", "-q"});
-  git({"fetch", "-q"});
-  git({"switch", "-q", "feature/login"});
-  git({"merge", "-q", "--no-edit", "main"});
-  git({"push", "-q"});
-  agent.work = PlayedAgent::writes("reviewed\n");
+  agent.work = PlayedAgent::writes("reviewed\n\n\n\nAnn's\n");
   fakes::need(phases.push(context, phase("review"), fakes::need(phases.review(context, phase("review"), ignore))));
 
   auto next = phase();
   next.goal = "Otherwise";
-  agent.work = PlayedAgent::writes("other\n");
+  agent.work = PlayedAgent::writes("other\n\n\n\nAnn's\n");
   fakes::need(phases.push(context, next, fakes::need(phases.build(context, next, ignore))));
-  EXPECT_EQ(published("code") + published("other"), "otherAnn's");
+  EXPECT_THAT(published("code"), StartsWith("other"));
+
+  changeBase("first\n\n\n\nBob's\n");
+  merge("--no-commit");
+  write("app/code", "other\n\nby hand\n\nBob's\n");
+  commitAll("Merged");
+  git({"push", "-q"});
+  next.goal = "Once more";
+  EXPECT_THAT(phases.build(context, next, ignore).error().text(), HasSubstr("has other work already"));
 }
 
 // Hooks are whatever the agent has made of them.
