@@ -105,6 +105,7 @@ Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoo
   auto known = agents::listRemoteBranches(context, *clone);
   if (!known) return failed(known.error());
   branch = known->defaultBranch;
+  if (branch.empty()) return failed(Error("the repository has no default branch: push a first commit to it"));
   return clone;
 }
 

@@ -178,6 +178,14 @@ TEST_F(PhasesTest, ReplaceTheirOwnWorkAlsoWithTheBaseMergedIntoIt) {
   EXPECT_THAT(phases.build(context, next, ignore).error().text(), HasSubstr("has other work already"));
 }
 
+TEST_F(PhasesTest, SayThatANewRepositoryIsEmpty) {
+  git({"init", "-q", "--bare", home() / "new.git"});
+  auto first = phase();
+  first.repoURL = "https://git.test/new.git";
+  first.baseBranch.clear();
+  EXPECT_THAT(phases.build(context, first, ignore).error().text(), HasSubstr("push a first commit to it"));
+}
+
 // Hooks are whatever the agent has made of them.
 TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
   auto outcome = build();
