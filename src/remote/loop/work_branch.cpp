@@ -110,19 +110,18 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   if (isBuild || isReplaceable(pushing, run, base, run.startCommit))
     TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
 
-  auto push = [&](const std::vector<std::string>& options) {
-    std::vector<std::string> arguments{"push"};
-    arguments.insert(arguments.end(), options.begin(), options.end());
-    arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
+  auto push = [&](const std::string& replaced) {  // the commit that must stand there; empty: none, or an earlier one
+    std::vector<std::string> arguments{"push", "origin", fmt::format("{}:{}", commit, target)};
+    if (!replaced.empty()) arguments.push_back(fmt::format("--force-with-lease={}:{}", target, replaced));
     return agents::gitRun(pushing, repository, std::move(arguments));
   };
   auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
-  if (pushed.succeeded()) pushed = push({});
+  // A review that has changed nothing brings back no branch that was deleted meanwhile.
+  if (pushed.succeeded()) pushed = push(!isBuild && commit == run.startCommit ? commit : "");
   auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, run, target);
-  if (!earlier.empty() && isReplaceable(pushing, run, base, earlier))
-    pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
+  if (!earlier.empty() && isReplaceable(pushing, run, base, earlier)) pushed = push(earlier);
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
-  const bool wasDeleted = !isBuild && commit != run.startCommit && words.find("[new branch]") != words.npos;
+  const bool wasDeleted = !isBuild && words.find("[new branch]") != words.npos;
   if (wasDeleted) {
     return fail(
         "somebody has deleted {0} during the review, as after a merge. There is a new {0} now, with what the review "
@@ -131,7 +130,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   }
   if (pushed.succeeded()) return {};
   if (words.find("[rejected]") != words.npos) {
-    return fail("git push {} failed: somebody else has pushed there. {}", branch,
+    return fail("git push {} failed: somebody else has changed that branch. {}", branch,
                 isBuild ? "The result is kept on this device: merge what you want of that branch, delete it, and start "
                           "this step again"
                         : "Start this step again, and it looks at that, too");

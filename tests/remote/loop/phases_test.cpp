@@ -234,6 +234,10 @@ TEST_F(PhasesTest, AreDoneWhenAReviewHasFoundNothingToMend) {
   auto next = phase("review");
   next.reviewRound = 2;
   EXPECT_FALSE(phases.review(context, next, ignore));
+
+  git({"push", "-q", "origin", "--delete", "feature/login"});
+  EXPECT_THAT(phases.push(context, phase("review"), outcome).error().text(), HasSubstr("Start this step again"));
+  EXPECT_EQ(git({"ls-remote", "origin", "feature/login"}), "") << "it was merged and deleted";
 }
 
 TEST_F(PhasesTest, ReviewAgainWhatOthersHavePushedMeanwhile) {
