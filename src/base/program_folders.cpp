@@ -32,4 +32,10 @@ std::string usualProgramFolders() {
   return text::join(folders, ":");
 }
 
+std::string searchPathFor(const fs::path& program, const std::string& path) {
+  auto beside = program.parent_path().string();
+  bool isKnown = !beside.starts_with('/') || text::isOneOf(beside, text::split(path, ":"));
+  return isKnown ? path : beside + ":" + path;
+}
+
 }  // namespace pelora

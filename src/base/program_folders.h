@@ -14,4 +14,7 @@ std::vector<fs::path> versionFolders(const fs::path& folder);
 // menu knows neither what only terminals are told nor folders that were made since the user has logged in.
 std::string usualProgramFolders();
 
+// The search path with which to start the program: those of Node.js need the one that they were installed with.
+std::string searchPathFor(const fs::path& program, const std::string& path);
+
 }  // namespace pelora

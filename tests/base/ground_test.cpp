@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
+#include <pwd.h>
+#include <unistd.h>
 
 #include "base/context.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "base/user_shell.h"
+#include "fakes/variable.h"
 
 namespace pelora {
 namespace {
@@ -20,6 +24,11 @@ TEST(Text, HandlesBrokenAndForeignText) {
   EXPECT_EQ(text::replaceAll("a.b.", ".", "::"), "a::b::");
   EXPECT_EQ(text::replaceAll("ab", "", "::"), "ab");
   EXPECT_EQ(text::toNumber<int>("12x"), std::nullopt);
+}
+
+TEST(UserShell, IsTheAccountsOwnWhereCronTellsAnother) {
+  fakes::Variable told{"SHELL", "/bin/sh"};
+  EXPECT_EQ(userShell(), ::getpwuid(::getuid())->pw_shell);
 }
 
 TEST(Times, ReadsAndWritesRFC3339) {

@@ -94,9 +94,7 @@ class Agents : public testing::Test {
  protected:
   Agents() {
     install("[ \"$1\" = --version ] && exit 0; [ \"$2\" = remove ] && exit 1; printf ' added '; echo server >&2");
-    ::setenv("PATH", (folder.path().string() + ":" + path).c_str(), 1);
   }
-  ~Agents() override { ::setenv("PATH", path.c_str(), 1); }
 
   void install(const std::string& script) {
     auto text = fmt::format("#!/bin/sh\necho \"$*\" >> \"{}/calls\"\n{}\n", folder.path().string(), script);
@@ -109,7 +107,8 @@ class Agents : public testing::Test {
   }
 
   fakes::Folder folder;
-  const std::string path = environmentVariable("PATH");
+  const fakes::Variable home{"HOME", folder.path()}, shell{"SHELL", "/bin/bash"},
+      path{"PATH", folder.path().string() + ":/usr/bin:/bin"};
   RunningShell running;
 };
 
@@ -125,10 +124,29 @@ TEST_F(Agents, AreLookedForOnceInAWhile) {
 
 // A session's search path is as old as the session.
 TEST_F(Agents, AreFoundWhereTheyWereInstalledSinceTheLogin) {
-  const fakes::Variable home("HOME", folder.path()), menus("PATH", "/nowhere");
+  const fakes::Variable menus("PATH", "/nowhere");
   ASSERT_TRUE(files::makeFolders(folder.path() / ".local/bin"));
   fs::rename(folder.path() / "claude", folder.path() / ".local/bin/claude");
   EXPECT_THAT(running.invoke("claude_detect"), HasSubstr(R"("claude_on_path":true)"));
+}
+
+TEST_F(Agents, AreStartedAsInATerminal) {
+  install("[ $1 = --version ] || echo $CLAUDE_CONFIG_DIR");
+  ASSERT_TRUE(files::makeFolders(folder.path() / "tools"));
+  fs::rename(folder.path() / "claude", folder.path() / "tools/claude");
+  ASSERT_TRUE(files::create(folder.path() / ".bash_profile", "export PATH=~/tools:$PATH CLAUDE_CONFIG_DIR=/settings"));
+  EXPECT_EQ(running.invoke("claude_wire_up", R"({"target":"host","bridgePath":"/x"})"), R"("/settings")");
+  EXPECT_EQ(environmentVariable("CLAUDE_CONFIG_DIR"), "") << "which the bridge would get, too";
+}
+
+TEST_F(Agents, GetTheNodeThatTheyWereInstalledWith) {
+  const auto installed = folder.path() / ".nvm/versions/node/v22/bin";
+  ASSERT_TRUE(files::makeFolders(installed));
+  ASSERT_TRUE(files::create(installed / "codex", "#!/usr/bin/env node\n", 0700));
+  ASSERT_TRUE(files::create(installed / "node", "#!/bin/sh\n", 0700));
+  ASSERT_TRUE(files::create(folder.path() / "node", "#!/bin/sh\nexit 1\n", 0700));
+  ASSERT_TRUE(files::create(folder.path() / ".bash_profile", "PATH=~:$PATH"));
+  EXPECT_THAT(running.invoke("codex_detect"), HasSubstr(R"("codex_on_path":true)"));
 }
 
 TEST_F(Agents, AreFoundAgainWhileAnEarlierLookHangs) {

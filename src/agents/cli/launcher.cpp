@@ -6,6 +6,7 @@
 #include "agents/repositories/git_command.h"
 #include "base/program_folders.h"
 #include "base/text.h"
+#include "base/user_shell.h"
 #include "bridge/database_file.h"
 
 namespace pelora::agents {
@@ -116,10 +117,7 @@ std::string Launcher::folderForLibraries() const {
 Environment Launcher::cliChildEnv(const fs::path& program, const Variables& extra) const {
   auto environment = Environment::ofThisProcess();
   environment.unset("PELORA_INTERNAL_SECRET");
-  // Programs of Node.js need the one that they were installed with.
-  auto path = environment.get("PATH"), beside = program.parent_path().string();
-  bool isMissing = beside.starts_with('/') && !text::isOneOf(beside, text::split(path, ":"));
-  if (isMissing) environment.set("PATH", beside + ":" + path);
+  environment.set("PATH", searchPathFor(program, environment.get("PATH")));
   environment.set("BUN_TMPDIR", folderForLibraries());
   for (const auto& [name, value] : extra) environment.set(name, value);
   return environment;

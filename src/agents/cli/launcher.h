@@ -20,7 +20,7 @@ class Launcher {
       Bridge& bridge, LoginShell::Times times = {}, TellSkills tellSkills = [](auto&&...) { return std::string(); })
       : bridge_(bridge), loginShell_(bridge.context(), times), tellSkills_(std::move(tellSkills)) {}
 
-  // Waits until the login shell has told its variables, or has failed to: ten seconds at most, and only the first time.
+  // Waits until the login shell has told its variables, or has failed to: a minute at most, and only the first time.
   // Whatever begins before lacks the user's tools.
   void awaitLoginShell(const Context& context) { loginShell_.awaitFirst(context); }
 

@@ -36,7 +36,4 @@ class LoginShell {
   KeptAnswer<Variables> variables_;
 };
 
-// Its program.
-std::string userShell();
-
 }  // namespace pelora::agents

@@ -8,6 +8,7 @@
 #include "base/queue.h"
 #include "base/shell_command.h"
 #include "base/text.h"
+#include "base/user_shell.h"
 #include "bridge/process_context.h"
 #include "http/replies.h"
 #include "http/web_socket.h"

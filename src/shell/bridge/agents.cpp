@@ -1,22 +1,20 @@
 #include "shell/bridge/agents.h"
 
-#include "base/process.h"
 #include "base/program_folders.h"
 #include "base/text.h"
+#include "base/user_shell.h"
 
 namespace pelora::shell {
 
 namespace {
 
-Finished runCLI(const Context& context, const std::string& program, std::vector<std::string> arguments) {
-  auto environment = Environment::ofThisProcess();
-  environment.set("PATH", environment.get("PATH") + ":" + usualProgramFolders());
-  return run(context,
-             {.program = program, .arguments = std::move(arguments), .folder = {}, .environment = environment});
+Finished runCLI(const Context& context, Command program, std::vector<std::string> arguments) {
+  program.arguments = std::move(arguments);
+  return run(context, program);
 }
 
-bool answersItsVersion(const Context& context, const AgentCLI& agent) {
-  return runCLI(context, agent.program, {"--version"}).succeeded().has_value();
+bool answersItsVersion(const Context& context, const Command& program) {
+  return runCLI(context, program, {"--version"}).succeeded().has_value();
 }
 
 // What the agent says of the new server.
@@ -31,11 +29,9 @@ Result<std::string> summarizeMCPAddOutput(const AgentCLI& agent, const Finished&
 }
 
 // Former registrations go first, if there are any.
-Finished replaceServer(const Context& context, const AgentCLI& agent, const std::string& bridgePath) {
-  auto runWith = [&](std::vector<std::string> arguments) {
-    return runCLI(context, agent.program, std::move(arguments));
-  };
-  if (agent.program != claudeCLI.program) {
+Finished replaceServer(const Context& context, const Command& program, bool isClaude, const std::string& bridgePath) {
+  auto runWith = [&](std::vector<std::string> arguments) { return runCLI(context, program, std::move(arguments)); };
+  if (!isClaude) {
     (void)runWith({"mcp", "remove", "pelora"});
     return runWith({"mcp", "add", "pelora", "--", bridgePath, "--mode", "stdio"});
   }
@@ -54,9 +50,25 @@ const AgentCLI claudeCLI = {
     "Pelora could not find the Claude command. Install or update Claude Code, then choose Check again."};
 
 AgentRegistration::AgentRegistration(const AgentCLI& agent)
-    : agent_(agent), isOnPath_(Context(), agent.program, [this](const Context& context) -> Result<bool> {
-        return answersItsVersion(context, agent_);
+    : agent_(agent),
+      ofShell_(Context(), "login shell",
+               [](const Context& context) -> Result<Variables> {
+                 return TRY(variablesOfShell(context.within(1min))).front();
+               }),
+      isOnPath_(Context(), agent.program, [this](const Context& context) -> Result<bool> {
+        return answersItsVersion(context, program(context));
       }) {}
+
+Command AgentRegistration::program(const Context& context) {
+  auto environment = Environment::ofThisProcess();
+  auto path = environment.get("PATH");
+  auto ofShell = ofShell_.get(context.within(5s), {}).value_or(Variables());
+  for (const auto& [name, value] : ofShell) environment.set(name, value);
+  path = environment.get("PATH") + ":" + path;  // start-up files may begin with one of their own
+  auto found = findProgram(agent_.program, path + ":" + usualProgramFolders()).value_or(agent_.program);
+  environment.set("PATH", searchPathFor(found, path));
+  return {.program = found, .environment = environment};
+}
 
 Result<std::string> AgentRegistration::detect(const Call& call) {
   if (TRY(call.maybeFlag("forceRefresh")).value_or(false)) isOnPath_.forget();
@@ -69,8 +81,9 @@ Result<std::string> AgentRegistration::wireUp(const Call& call) {
   auto bridgePath = TRY(call.text("bridgePath"));
   if (text::isBlank(bridgePath)) return fail("bridge_path is empty");
   if (target != "host") return fail("unknown target: {}", target);
-  if (!answersItsVersion(call.context(), agent_)) return fail("{}", agent_.missing);
-  auto added = replaceServer(call.context(), agent_, bridgePath);
+  auto agent = program(call.context());
+  if (!answersItsVersion(call.context(), agent)) return fail("{}", agent_.missing);
+  auto added = replaceServer(call.context(), agent, &agent_ == &claudeCLI, bridgePath);
   TRY_IN("Pelora could not start " + agent_.name, added.status);
   return json::encode(TRY(summarizeMCPAddOutput(agent_, added)));
 }

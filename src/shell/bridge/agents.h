@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/kept_answer.h"
+#include "base/process.h"
 #include "shell/pages/call.h"
 
 namespace pelora::shell {
@@ -24,8 +25,13 @@ class AgentRegistration {
   Result<std::string> detect(const Call& call);
   Result<std::string> wireUp(const Call& call);
 
+  // As the user's terminal starts it, whose variables this program lacks when it was opened from a menu. Others that
+  // this program starts don't get them.
+  Command program(const Context& context);
+
   const AgentCLI& agent_;
-  KeptAnswer<bool> isOnPath_;  // to start it takes a while
+  KeptAnswer<Variables> ofShell_;  // that may be slow, or hang
+  KeptAnswer<bool> isOnPath_;      // to start it takes a while
 };
 
 }  // namespace pelora::shell

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <pwd.h>
-#include <unistd.h>
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/turn_folder.h"
@@ -24,7 +22,7 @@ class Launching : public testing::Test, public Machine {
 
 TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
   program(".bash_profile",
-          "echo Welcome; read -n 1 answer; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-variables>'\n"
+          "echo Welcome; read -n 1 answer; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-variables-0>'\n"
           "[ $TMUX ] || exec tmux");
   auto cursor = program("tools/cursor-agent", "");
   EXPECT_EQ(found("cursor"), cursor);
@@ -37,11 +35,6 @@ TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
   Launcher later(*bridge);
   later.awaitLoginShell(patience);
   EXPECT_EQ(later.resolveCLILaunch(patience, "cursor"), others);
-}
-
-TEST(UserShell, IsTheAccountsOwnWhereCronTellsAnother) {
-  fakes::Variable told{"SHELL", "/bin/sh"};
-  EXPECT_EQ(userShell(), ::getpwuid(::getuid())->pw_shell);
 }
 
 TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {
@@ -175,8 +168,7 @@ TEST_F(Launching, TellsWhereAMissingProgramWasLookedFor) {
   auto [isThere, detail] = launcher.cliDiag(patience, "cursor");
   EXPECT_FALSE(isThere);
   EXPECT_THAT(detail, StartsWith("cursor-agent not found. "));
-  EXPECT_EQ(cliNotFoundMessage("other"),
-            "claude CLI not found on PATH. Install it and ensure it is signed in.");
+  EXPECT_EQ(cliNotFoundMessage("other"), "claude CLI not found on PATH. Install it and ensure it is signed in.");
 }
 
 TEST_F(Launching, FindsNothingInASubsystemThatThereIsnt) {
