@@ -221,9 +221,14 @@ std::string summaryOf(const ShellOutcome& outcome) {
   constexpr std::size_t most = 1000, shown = 12, shownBefore = 4;  // some tell why before they tell what
   auto summary = tailLines(outcome.output, most);
   if (outcome.ok) return summary;
-  static const RE2 failure(R"(^\W*(not ok \d|FAIL(ED|URES)?\b|[✖✗✕×] )|\berror\b[^:]{0,9}: |\*\*\*[A-Z])");
+  static const RE2 failure(R"(^\W*(not ok \d|FAIL(ED|URES)?\b|[✖✗✕×] )|\*\*\*[A-Z])");
+  static const RE2 error(R"(\berror\b[^:]{0,9}: )");  // tests that pass may log some
   const auto lines = text::split(outcome.output, "\n");
-  auto first = std::ranges::find_if(lines, [](auto line) { return RE2::PartialMatch(line, failure); });
+  auto find = [&](const RE2& sign) {
+    return std::ranges::find_if(lines, [&](auto line) { return RE2::PartialMatch(line, sign); });
+  };
+  auto first = find(failure);
+  if (first == lines.end()) first = find(error);
   if (std::size_t(lines.end() - first) <= 2 * shown) return summary;
   const auto before = first - std::min<std::ptrdiff_t>(shownBefore, first - lines.begin());
   return fmt::format("{}\n\nThe first failure:\n{}", summary, fmt::join(before, first + shown, "\n"));

@@ -160,6 +160,8 @@ TEST(GateCommands, AreToldByTheirFirstFailureToo) {
     const auto atEnd = passed + "\n" + failure + "\n  4 == 5";
     EXPECT_EQ(summaryOf({atEnd, false}), atEnd);
   }
+  const auto logged = "error: no answer, trying again\n" + passed + "\nnot ok 5 - t4\n" + passed;
+  EXPECT_THAT(summaryOf({logged, false}), testing::HasSubstr("The first failure:\nok\nok\nok\nok\nnot ok 5 - t4\n"));
 }
 
 }  // namespace
