@@ -103,6 +103,7 @@ const std::vector<AgentFacts>& allAgents() {
        .statusArguments = {"auth", "list"},
        .loginArguments = {"auth", "login"},
        .silentWhenSignedOut = true,
+       .forgets = true,
        .isEngine = true,
        .guard = Guard::questions,
        .homes = {{"OPENCODE_CONFIG_DIR", "config"}, {"XDG_DATA_HOME", "data"}, {"XDG_CACHE_HOME", "cache"}},

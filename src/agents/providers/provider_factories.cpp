@@ -158,8 +158,11 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                         std::make_shared<BrokerApprovals>(broker)};
   const Workshop shop{launcher, executable, folder, std::move(common)};
 
-  auto tellSkills = [&launcher](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
-    if (needsTools(request)) request.instructions.insert(0, launcher.skillsFor(caller, known));
+  auto tellSkills = [&launcher, &facts](const Context& caller, runtime::ExecutionRequest& request, std::string& known) {
+    if (!needsTools(request)) return;
+    if (facts.forgets) known.clear();
+    auto& told = facts.forgets ? request.knownInstructions : request.instructions;
+    told.insert(0, launcher.skillsFor(caller, known));
   };
 
   static const std::map<std::string, Built (*)(const Workshop&)> builders = {

@@ -89,7 +89,7 @@ struct ExecutionRequest {
   bool ephemeral = false;  // nobody will go on with it: codex keeps it out of the user's own history
 
   std::size_t earlierConversation = 0;  // bytes at the start of the input that repeat earlier turns
-  std::string knownInstructions = {};   // that the agent's session has heard, and which still hold
+  std::string knownInstructions = {};   // which hold, too, but needn't stand in the conversation
 
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);
