@@ -98,7 +98,7 @@ TEST_F(TranscriptionTest, HearsEachMicrophoneButNoInterpreter) {
   fs::remove(machine.home() / "tools/ffmpeg/ffmpeg");  // now it is the real one
   for (std::string language : {"ger", "eng"}) {
     const auto film =
-        "-f lavfi -i color=s=64x64:r=5:d=2 -f lavfi -i sine=d=1 -f lavfi -i sine=d=1,adelay=1000 -map 0 "
+        "-f lavfi -i color=s=64x64:r=5:d=2 -f lavfi -i sine=d=1,apad=pad_dur=2 -f lavfi -i sine=d=1,adelay=1000 -map 0 "
         "-map 1 -map 2 -metadata:s:a:0 language=ger -metadata:s:a:1 language=" +
         language;
     const auto words = text::split(film, " ");
@@ -107,6 +107,7 @@ TEST_F(TranscriptionTest, HearsEachMicrophoneButNoInterpreter) {
     need(runFFmpeg(*machine.bridge->config(), machine.patience, "make", arguments, workspace));
     EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("videoWorkspaceChanged"));
     const auto sound = read("intermediates/transcribe-audio.wav");
+    EXPECT_GT(sound.size(), 16000 * 2 * 2.9) << "ended with the second";
     const auto second = sound.substr(std::min<std::size_t>(sound.size(), 16000 * 3), 16000);  // at 1.5 seconds
     EXPECT_EQ(second.find_first_not_of('\0') != second.npos, language == "ger") << language;
   }

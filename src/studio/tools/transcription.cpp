@@ -109,12 +109,13 @@ Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string
 // those of the recording.
 std::string everySpeaker(ProbedVideo film) {
   if (film.speakers.empty()) film.speakers = {0};  // a recording without pictures
-  std::string graph, tracks;
+  // Older releases of ffmpeg end with the second but last when the first is the last. So that is a moment of silence.
+  std::string graph = "anullsrc=d=0.1[silence];", tracks = "[silence]";
   for (auto track : film.speakers) {
     graph += fmt::format("[0:a:{0}]aresample=async=1:first_pts=0[{0}];", track);
     tracks += fmt::format("[{}]", track);
   }
-  return fmt::format("{}{}amix=inputs={}", graph, tracks, film.speakers.size());
+  return fmt::format("{}{}amix=inputs={}", graph, tracks, film.speakers.size() + 1);
 }
 
 // Whether the recording is whole: a copy may have broken off, or a battery have been empty.
