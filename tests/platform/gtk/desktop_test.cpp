@@ -271,6 +271,8 @@ TEST(Windows, GiveAFilmTheWholeScreen) {
   EXPECT_NE(heard("height"), before);
   for (bool down : {true, false}) hands.press(XK_f, down);
   EXPECT_EQ(heard(before), before);
+  for (bool down : {true, false}) hands.press(XK_f, down);
+  EXPECT_NE(heard("height"), before);
   close("film");  // later questions stand in the window with the menu
 }
 
