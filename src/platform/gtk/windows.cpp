@@ -126,7 +126,8 @@ Rect toRect(const GdkRectangle& area) {
 // A page takes one key after the other. So one more goes to it, which comes back unused once all before it have been
 // taken. Whoever closes the window has written all of it.
 void Windows::Window::enter(Stage next) const {
-  if (std::exchange(*stage, next) == next) return;
+  if (*stage == next || (*stage == Stage::closedByPage && next == Stage::closedByUser)) return;  // many click again
+  *stage = next;
   callLater(page, longestAnswer, [*this] { afterKeys(); });
   // One whose process has died takes no keys. It has lost its address, too.
   ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? afterKeys() : sendEmptyKey(GTK_WIDGET(frame));
