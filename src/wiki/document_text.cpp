@@ -125,12 +125,14 @@ std::string_view withLine(std::string_view text, std::string_view part, std::siz
   return isWhole ? text.substr(begin, place - begin + part.size() + lineEnd) : part;
 }
 
-// Some name only the words of a line, and write them with its sign: "- [x] Call Ana".
+// Some name only the words of a line, and write them with its sign or box: "- [x] Call Ana".
 std::string_view withSign(std::string_view text, std::string_view part, std::string_view written) {
-  static const RE2 sign(R"((#+|[-+*]|\d+[.)]) )"), beginning(R"([ >]*((?:#+|[-+*]|\d+[.)]) +(?:\[[ x]\] +)?))");
+  static const RE2 sign(R"((#+|[-+*]|\d+[.)]|\[[ x]\]) )"), box(R"(.*(\[[ x]\] +))"),
+      beginning(R"([ >]*((?:#+|[-+*]|\d+[.)]) +(?:\[[ x]\] +)?))");
   const auto place = std::size_t(part.data() - text.data()), begin = text.substr(0, place).rfind('\n') + 1;
   re2::StringPiece own, rest(written);
-  bool isTwice = RE2::FullMatch(text.substr(begin, place - begin), beginning, &own) && RE2::Consume(&rest, sign) &&
+  bool isTwice = RE2::Consume(&rest, sign) &&
+                 RE2::FullMatch(text.substr(begin, place - begin), written[0] == '[' ? box : beginning, &own) &&
                  std::isdigit(own[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
   return isTwice ? text.substr(place - own.size(), own.size() + part.size()) : part;
 }
