@@ -70,10 +70,8 @@ void afterPage(WebKitWebView* page, std::function<void()> next) {
     std::unique_ptr<std::function<void()>> next(static_cast<std::function<void()>*>(given));
     (*next)();
   };
-  // A view that is closed with a film on the whole screen crashes the program.
-  constexpr auto leaveScreen = "if (document.fullscreenElement) await document.exitFullscreen()";
-  ::webkit_web_view_call_async_javascript_function(page, leaveScreen, -1, nullptr, nullptr, nullptr, nullptr, onDone,
-                                                   new std::function(std::move(next)));
+  ::webkit_web_view_evaluate_javascript(page, "", -1, nullptr, nullptr, nullptr, onDone,
+                                        new std::function(std::move(next)));
 }
 
 // The view would show what a page asks within itself, where no screen reader finds it. The window closes only when the

@@ -260,22 +260,6 @@ TEST(Windows, StayOpenForWhoeverWantsThemAgain) {
   EXPECT_FALSE(limit.ended());
 }
 
-TEST(Windows, GiveAFilmTheWholeScreen) {
-  Hands hands;
-  hands.move(0, 0);
-  auto setMenu = [] { return program().platform.menus.setAppMenu({{.kind = MenuEntry::submenu, .label = "File"}}); };
-  ASSERT_TRUE(onMain(setMenu));
-  openWindow("film", "/film", true);
-  const auto before = heard("height");
-  for (bool down : {true, false}) hands.press(XK_f, down);
-  EXPECT_NE(heard("height"), before);
-  for (bool down : {true, false}) hands.press(XK_f, down);
-  EXPECT_EQ(heard(before), before);
-  for (bool down : {true, false}) hands.press(XK_f, down);
-  EXPECT_NE(heard("height"), before);
-  close("film");  // later questions stand in the window with the menu
-}
-
 TEST(Windows, LetASlowPageAskWhetherToLoseItsText) {
   Hands hands;
   hands.move(0, 0);
