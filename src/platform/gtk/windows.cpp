@@ -203,7 +203,11 @@ void Windows::watch(const std::string& label, Window window) {
     afterPage(page, close);
   });
 
-  auto leave = [stage = window.stage](bool leaves) { *stage = leaves ? Stage::closedByPage : Stage::open; };
+  // When the user stays, the view closes the page all the same, unless that goes on within 50 ms.
+  auto leave = [page = window.page, stage = window.stage](bool leaves) {
+    *stage = leaves ? Stage::closedByPage : Stage::wanted;
+    if (!leaves) afterPage(page, [stage] { *stage = *stage == Stage::wanted ? Stage::open : *stage; });
+  };
   auto onQuestion = [this, leave, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
     if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
