@@ -73,7 +73,7 @@ std::array<double, 3> drawnFor(const Plane& plane, std::array<double, 3> color) 
   const auto& light = plane.light;
   const double grey = light[0] * color[0] + light[1] * color[1] + light[2] * color[2];
   if (plane.number == 0) return {grey, grey, grey};
-  const double more = (color[plane.number] - grey) / (1 - light[plane.number]) / 2;
+  const double more = std::lround((color[plane.number] - grey) / (1 - light[plane.number])) / 2.0;  // none for greys
   color.fill(127.5 - more);
   color[plane.number] = 127.5 + more;
   return color;
