@@ -124,8 +124,7 @@ Rect toRect(const GdkRectangle& area) {
 // A page takes one key after the other. So one more goes to it, which comes back unused once all before it have been
 // taken. Whoever closes the window has written all of it.
 void Windows::Window::enter(Stage next) const {
-  if (*stage == next || (*stage == Stage::closedByPage && next == Stage::closedByUser)) return;  // many click again
-  *stage = next;
+  if (std::exchange(*stage, next) == next) return;
   callLater(page, longestAnswer, [*this] { afterKeys(); });
   // One whose process has died takes no keys. It has lost its address, too.
   ::g_strcmp0(::webkit_web_view_get_uri(page), "") == 0 ? afterKeys() : sendEmptyKey(GTK_WIDGET(frame));
@@ -203,11 +202,7 @@ void Windows::watch(const std::string& label, Window window) {
     afterPage(page, close);
   });
 
-  // When the user stays, the view closes the page all the same, unless that goes on within 50 ms.
-  auto leave = [page = window.page, stage = window.stage](bool leaves) {
-    *stage = leaves ? Stage::closedByPage : Stage::wanted;
-    if (!leaves) afterPage(page, [stage] { *stage = *stage == Stage::wanted ? Stage::open : *stage; });
-  };
+  auto leave = [stage = window.stage](bool leaves) { *stage = leaves ? Stage::closedByPage : Stage::open; };
   auto onQuestion = [this, leave, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
     if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
