@@ -85,7 +85,9 @@ void keepDownloads(WebKitWebContext* context, std::function<void(Result<std::str
       if (!download->failure.empty()) return;
       // Nobody cancels any: what a page has made itself ends so when it can't be written.
       bool isUnwritten = ::g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED);
-      download->failure = isUnwritten ? "the file can't be written, perhaps as the disk is full" : error->message;
+      download->failure = isUnwritten       ? "the file can't be written, perhaps as the disk is full"
+                          : *error->message ? error->message
+                                            : "it is gone";
     });
     connect(started, "finished", [download, done](WebKitDownload*) {
       --running;

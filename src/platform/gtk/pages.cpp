@@ -87,6 +87,9 @@ bool keepUnshowable(WebKitResponsePolicyDecision* decision) {
   return true;
 }
 
+// The page itself has to ask for it: the view could ask before its file is known.
+constexpr char saveFile[] = "Object.assign(document.createElement('a'), {href: url, download: ''}).click()";
+
 PageReply replyThrough(Loop& loop, JSCValue* message, WebKitScriptMessageReply* reply) {
   ::webkit_script_message_reply_ref(reply);
   auto* scripts = JSC_CONTEXT(g_object_ref(::jsc_value_get_context(message)));
@@ -212,7 +215,9 @@ void Pages::followLinks(WebKitWebView* view) {
     if (!mayOpenLinks(view, action)) return nullptr;
     // A file that the page has made or fetched itself, which no other program can reach.
     if (schemeOf(url) == "blob") {
-      ::g_object_unref(::webkit_web_view_download_uri(view, url.c_str()));
+      auto* arguments = ::g_variant_new_parsed("{'url': <%s>}", url.c_str());
+      ::webkit_web_view_call_async_javascript_function(view, saveFile, -1, arguments, nullptr, nullptr, nullptr,
+                                                       nullptr, nullptr);
     } else {
       onLink_(url);
     }

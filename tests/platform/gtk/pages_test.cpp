@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <gtk/gtk.h>
 #include <poll.h>
 #include <signal.h>
@@ -22,6 +22,12 @@ TEST(Pages, OpenLinksLongAfterTheClick) {
   EXPECT_EQ(program().links.pop(limit), "https://example.com/fetched");
 }
 
+// Where the next file has been put, or what went wrong.
+std::string downloaded() {
+  auto path = program().downloads.pop(limit).value_or(fail("nothing"));
+  return path ? *path : path.error().text();
+}
+
 TEST(Pages, NeverTouchFilesWithTheirDownloads) {
   const auto folder = fs::path(environmentVariable("HOME")) / "Downloads";
   openWindow("downloads", "/");
@@ -31,7 +37,6 @@ TEST(Pages, NeverTouchFilesWithTheirDownloads) {
         fmt::format("Object.assign(document.createElement('a'), {{href: 'data:,new', download: '{}'}}).click()", name);
     EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("downloads", script); }));
   };
-  auto next = [] { return fs::path(program().downloads.pop(limit).value_or(fail("none")).value_or("failed")); };
   const std::pair<const char*, const char*> cases[] = {
       {"plan.pdf", "plan.pdf"}, {"plan.pdf", "plan (1).pdf"},   {"Größe", "Größe"},
       {"Größe", "Größe (1)"},   {"v1.2.tar.gz", "v1.2.tar.gz"}, {"v1.2.tar.gz", "v1.2 (1).tar.gz"},
@@ -39,7 +44,7 @@ TEST(Pages, NeverTouchFilesWithTheirDownloads) {
   };
   for (auto [name, placed] : cases) {
     download(name);
-    EXPECT_EQ(next(), folder / placed);
+    EXPECT_EQ(downloaded(), folder / placed);
     EXPECT_EQ(files::read(folder / placed).value_or("missing"), "new");
     ASSERT_TRUE(files::replace(folder / placed, "worked on"));
   }
@@ -48,7 +53,7 @@ TEST(Pages, NeverTouchFilesWithTheirDownloads) {
   fs::rename(folder, folder.parent_path() / "elsewhere");
   ASSERT_TRUE(files::create(folder, "no folder"));
   download("plan.pdf");
-  EXPECT_EQ(next(), "failed");
+  EXPECT_THAT(downloaded(), testing::StartsWith("plan.pdf: "));
   fs::remove(folder);
 }
 
@@ -69,10 +74,9 @@ void visit(const std::string& window, std::string_view answer, const std::string
 
 TEST(Pages, KeepWhatTheyCannotShow) {
   visit("archive", "HTTP/1.1 200 OK\r\nContent-Type: application/zip\r\nContent-Length: 3\r\n\r\nzip");
-  auto path = program().downloads.pop(limit);
-  ASSERT_TRUE(path && *path);
-  EXPECT_EQ(files::read(**path).value_or("missing"), "zip");
-  fs::remove(**path);
+  const fs::path path = downloaded();
+  EXPECT_EQ(files::read(path).value_or("missing"), "zip") << path;
+  fs::remove(path);
 }
 
 TEST(Pages, KeepWhatTheyHaveMadeAndOpen) {
@@ -83,19 +87,24 @@ TEST(Pages, KeepWhatTheyHaveMadeAndOpen) {
   for (auto [type, name] : cases) {
     auto script = fmt::format("open(URL.createObjectURL(new Blob(['report'], {{type: '{}'}})))", type);
     EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("made", script); }));
-    auto path = program().downloads.pop(limit);
-    ASSERT_TRUE(path && *path);
-    EXPECT_EQ(fs::path(**path).filename(), name);
-    EXPECT_EQ(files::read(**path).value_or("missing"), "report");
-    fs::remove(**path);
+    const fs::path path = downloaded();
+    EXPECT_EQ(path.filename(), name);
+    EXPECT_EQ(files::read(path).value_or("missing"), "report") << path;
+    fs::remove(path);
   }
+}
+
+TEST(Pages, TellWhenWhatTheyOpenIsGone) {
+  openWindow("gone", "/");
+  ASSERT_NE(heard("page"), "nothing");
+  constexpr char script[] = "const url = URL.createObjectURL(new Blob(['x'])); URL.revokeObjectURL(url); open(url)";
+  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("gone", script); }));
+  EXPECT_EQ(downloaded(), "the file: it is gone");
 }
 
 TEST(Pages, KeepNoDownloadThatBreaksOff) {
   visit("broken", "HTTP/1.1 200 OK\r\nContent-Disposition: attachment\r\nContent-Length: 9\r\n\r\npart");
-  auto path = program().downloads.pop(limit);
-  ASSERT_TRUE(path && !*path);
-  EXPECT_TRUE(path->error().text().starts_with("plan: ")) << path->error().text();
+  EXPECT_THAT(downloaded(), testing::StartsWith("plan: "));
   EXPECT_TRUE(fs::is_empty(fs::path(environmentVariable("HOME")) / "Downloads"));
 }
 
