@@ -48,9 +48,7 @@ Result<> Desktop::openFolder(const std::string& path) {
   return open(fs::absolute(path));
 }
 
-Result<> Desktop::notify(const std::string& title, const std::string& body) {
-  return showNotification(name_, title, body);
-}
+Result<> Desktop::notify(const std::string& title, const std::string& body) { return showNotification(title, body); }
 
 bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
                                  std::function<void(std::vector<std::string>)> onSecondLaunch) {

@@ -6,6 +6,7 @@
 #include "platform/gtk/dialogs.h"
 #include "platform/gtk/downloads.h"
 #include "platform/gtk/early_keys.h"
+#include "platform/gtk/notifications.h"
 #include "platform/gtk/objects.h"
 
 namespace pelora::platform::gtk {
@@ -217,7 +218,8 @@ void Windows::watch(const std::string& label, Window window) {
   // Who clicks a page's notification wants to see the page.
   connect(window.page, "show-notification", [this, label](WebKitWebView*, WebKitNotification* notification) {
     connect(notification, "clicked", [this, label](WebKitNotification*) { (void)show(label); });
-    return false;
+    showForPage(loop_, notification);
+    return true;
   });
 
   connect(window.frame, "destroy", [this, label](GtkWidget* frame) {

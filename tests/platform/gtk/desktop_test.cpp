@@ -127,9 +127,9 @@ TEST(Notifications, BringTheirPageForwardWhenTheyAreClicked) {
   ASSERT_NE(heard("page"), "nothing");
   openWindow("in front", "/nowhere");
   auto isInFront = [] { return onMain([] { return program().platform.windows.state("notifying")->focused; }); };
-  constexpr char script[] = "new Notification('News', {body: 'all'}).onshow = () => call('shown')";
+  constexpr char script[] = "new Notification('News', {body: 'all'})";
   EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("notifying", script); }));
-  ASSERT_EQ(heard("shown"), "shown");
+  ASSERT_EQ(desktop.notifications.pop(limit), "News: all");
   EXPECT_FALSE(isInFront());
   desktop.clickNotification();
   while (!isInFront() && !limit.ended()) {

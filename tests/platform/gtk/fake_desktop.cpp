@@ -48,8 +48,9 @@ void Desktop::onCall(GDBusConnection*, const char*, const char*, const char*, co
     const char *title = "", *text = "";
     ::g_variant_get_child(arguments, 3, "&s", &title);
     ::g_variant_get_child(arguments, 4, "&s", &text);
-    desktop.notifications.offer(std::string(title) + ": " + text);
-    return ::g_dbus_method_invocation_return_value(call, ::g_variant_new("(u)", 1));
+    auto notification = std::string(title) + ": " + text;
+    ::g_dbus_method_invocation_return_value(call, ::g_variant_new("(u)", 1));  // a click is for who knows the number
+    return (void)desktop.notifications.offer(std::move(notification));
   }
   const char* path = "";
   ::g_variant_get(arguments, "(&s)", &path);
