@@ -182,7 +182,7 @@ void Windows::bringForward(GtkWindow* frame) {
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
   connect(window.frame, "delete-event", [window](GtkWidget*, GdkEvent*) {
-    window.enter(Stage::closedByUser);
+    if (*window.stage != Stage::closedByPage) window.enter(Stage::closedByUser);  // many click again
     return true;
   });
   connect(window.frame, "key-press-event", [window](GtkWidget* frame, GdkEventKey* event) {
@@ -203,7 +203,10 @@ void Windows::watch(const std::string& label, Window window) {
     afterPage(page, close);
   });
 
-  auto leave = [stage = window.stage](bool leaves) { *stage = leaves ? Stage::closedByPage : Stage::open; };
+  // When the user stays, the view closes the page all the same, unless that goes on within 50 ms.
+  auto leave = [window](bool leaves) {
+    leaves ? void(*window.stage = Stage::closedByPage) : window.enter(Stage::wanted);
+  };
   auto onQuestion = [this, leave, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
     if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
