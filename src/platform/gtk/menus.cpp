@@ -65,12 +65,20 @@ Result<> Menus::setAppMenu(std::vector<MenuEntry> entries) {
 }
 
 GtkWidget* Menus::attach(GtkWindow* frame, WebKitWebView* page, bool withBar) {
-  attached_.push_back({{frame, page}, withBar ? ::gtk_menu_bar_new() : nullptr, nullptr});
+  auto* bar = withBar ? ::gtk_menu_bar_new() : nullptr;
+  attached_.push_back({{frame, page}, bar, nullptr});
   refill(attached_.back());
+  // A film that a page shows on the whole screen gets all of it.
+  for (auto [signal, isWhole] : {std::pair{"enter-fullscreen", true}, {"leave-fullscreen", false}}) {
+    connect(page, signal, [bar, isWhole = isWhole](WebKitWebView*) {
+      if (bar) ::gtk_widget_set_visible(bar, !isWhole);
+      return false;
+    });
+  }
   connect(frame, "destroy", [this, frame](GtkWidget*) {
     std::erase_if(attached_, [&](const Attached& menu) { return menu.target.frame == frame; });
   });
-  return attached_.back().bar;
+  return bar;
 }
 
 void Menus::refill(Attached& menu) {

@@ -329,5 +329,18 @@ TEST(Pages, GetTheFilesThatAreDroppedOnThem) {
   EXPECT_EQ(heard("dropped"), "dropped notes.txt content");
 }
 
+TEST(Pages, GiveAFilmTheWholeScreen) {
+  Hands hands;
+  hands.move(0, 0);
+  auto setMenu = [] { return program().platform.menus.setAppMenu({{.kind = MenuEntry::submenu, .label = "File"}}); };
+  ASSERT_TRUE(onMain(setMenu));
+  openWindow("film", "/film", true);
+  const auto before = heard("height");
+  for (bool down : {true, false}) hands.press(XK_f, down);
+  EXPECT_NE(heard("height"), before);
+  for (bool down : {true, false}) hands.press(XK_f, down);
+  EXPECT_EQ(heard(before), before);
+}
+
 }  // namespace
 }  // namespace pelora::platform

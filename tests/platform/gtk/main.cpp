@@ -67,6 +67,15 @@ constexpr char unsavedPage[] = R"(<script>
   };
 </script>)";
 
+constexpr char filmPage[] = R"(<script>
+  const tell = () => webkit.messageHandlers.pelora.postMessage('height ' + innerHeight);
+  onkeydown = event => {
+    if (event.key === 'f') document.fullscreenElement ? document.exitFullscreen() : document.body.requestFullscreen();
+  };
+  onresize = tell;
+  onload = tell;
+</script>)";
+
 SchemeResponse answer(const SchemeRequest& request) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
   if (request.path == "/") return {200, html, startPage};
@@ -75,6 +84,7 @@ SchemeResponse answer(const SchemeRequest& request) {
   if (request.path == "/drop") return {200, html, dropPage};
   if (request.path == "/keys") return {200, html, keyPage};
   if (request.path == "/slow-keys") return {200, html, slowKeyPage};
+  if (request.path == "/film") return {200, html, filmPage};
   if (request.path == "/unsaved") return {200, html, unsavedPage};
   if (request.path == "/slow") (void)program().slowPage.sleep(60s);
   return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
@@ -103,10 +113,11 @@ void prepare(Platform& platform) {
 
 Program& program() { return *running; }
 
-void openWindow(const std::string& label, const std::string& path) {
+void openWindow(const std::string& label, const std::string& path, bool menuBar) {
   WindowSpec spec{.label = label, .title = label, .url = "pelora-app://localhost" + path};
   spec.width = 600;
   spec.height = 400;
+  spec.menuBar = menuBar;
   auto created = onMain([&] { return program().platform.windows.create(spec); });
   ASSERT_TRUE(created) << created.error().text();
   onMain([] { ::gdk_display_sync(::gdk_display_get_default()); });  // keys that are pressed from now on are for it

@@ -39,6 +39,6 @@ inline std::string heard(std::string_view beginning) {
   return "nothing";
 }
 
-void openWindow(const std::string& label, const std::string& path);
+void openWindow(const std::string& label, const std::string& path, bool menuBar = false);
 
 }  // namespace pelora::platform
