@@ -38,6 +38,8 @@ constexpr auto namesOf(Transport) { return names("", "local-sandbox"); }
 struct WorkPhase {
   std::uint64_t tenantID = 0, runID = 0;
   std::string kind;  // "build" or "review"
+
+  bool operator==(const WorkPhase&) const = default;
 };
 
 // What only builds have.

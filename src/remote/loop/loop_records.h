@@ -78,6 +78,8 @@ struct CodeAgentLocalLoopRun {
 
   Account account;  // for which it was claimed; not of the message
 
+  agents::WorkPhase id() const { return {tenantID, runID, kind}; }  // by which runs name it
+
   void members(auto&& json) {
     json("LifecycleProfileTenantCode", lifecycleProfileTenantCode);
     json("ConversationID", conversationID);

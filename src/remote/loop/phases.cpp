@@ -5,6 +5,7 @@
 #include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_patch.h"
@@ -18,13 +19,8 @@ namespace {
 
 constexpr std::int64_t usualIterations = 5, usualSeconds = 1800;
 
-bool isOf(const agents::RunRecord& record, const Account& account, std::uint64_t tenant, std::uint64_t run) {
-  const auto& phase = record.build.phase;
-  return record.account == account && phase.tenantID == tenant && phase.runID == run;
-}
-
 bool isOf(const agents::RunRecord& record, const CodeAgentLocalLoopRun& phase) {
-  return isOf(record, phase.account, phase.tenantID, phase.runID) && record.build.phase.kind == phase.kind;
+  return record.account == phase.account && record.build.phase == phase.id();
 }
 
 // The newest one that fits.
@@ -147,7 +143,7 @@ agents::BuildRequest Phases::baseRequest(const CodeAgentLocalLoopRun& phase, std
           .checkSkillIDs = gate.checkSkillIDs,
           .gateSkillSnapshots = gate.skillSnapshots,
           .posture = "auto",
-          .phase = {phase.tenantID, phase.runID, phase.kind},
+          .phase = phase.id(),
           .unattended = true};
 }
 
@@ -156,8 +152,7 @@ Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAg
   TRY(localLoopValidBranch(phase.workBranch));
   auto branch = text::trimmed(phase.baseBranch);
   auto clone = TRY(prepare(context, phase, branch));
-  const agents::RunRecord work{.workspace = clone, .build = {.phase = {phase.tenantID, phase.runID, phase.kind}}};
-  if (!phase.continuation) TRY(checkWorkBranchIsFree(context, work, phase));
+  if (!phase.continuation) TRY(checkWorkBranchIsFree(context, clone, phase));
   auto request = baseRequest(phase, branch);
   request.spec = text::trimmed(text::isBlank(phase.spec) ? phase.goal : phase.spec);
   request.criteria = agents::assignCriterionIDs(phase.criteria);
@@ -208,7 +203,8 @@ std::optional<agents::RunRecord> Phases::undeliveredResult(const Context& contex
   auto commit = resultOf(context, *earlier).value_or("");
   if (commit.empty() || isDelivered(context, *earlier, commit)) return {};
   // Somebody has pushed since: a review has to look at that, too, and its own result would be refused for ever.
-  bool isOutdated = phase.kind == "review" && !isAhead(context, *earlier, commit, phase.workBranch);
+  const auto published = "refs/remotes/origin/" + text::trimmed(phase.workBranch);
+  bool isOutdated = phase.kind == "review" && !agents::isAncestor(context, earlier->workspace, published, commit);
   return isOutdated ? std::nullopt : earlier;
 }
 
@@ -294,7 +290,9 @@ CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const Cod
   CodeAgentLocalLoopEventRequest answer{.inspectionCheckpointID = asked.checkpointID,
                                         .inspectionToken = asked.requestToken};
   auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
-    return isOf(record, asked.account, asked.tenantID, asked.runID) && record.state == agents::RunState::stopped;
+    const auto& phase = record.build.phase;
+    return record.account == asked.account && phase.tenantID == asked.tenantID && phase.runID == asked.runID &&
+           record.state == agents::RunState::stopped;
   });
   if (auto run = stopped ? runs_.registry().get(stopped->id) : nullptr) {
     runs_.collectLeftWork(context, *run);

@@ -24,32 +24,32 @@ bool isSafeName(std::string_view branch) {
          branch.find("..") == branch.npos;
 }
 
-std::string notesOf(const agents::RunRecord& run) {
-  return fmt::format("refs/pelora-agent/phases/{}-{}", run.build.phase.tenantID, run.build.phase.runID);
+std::string notesOf(const agents::WorkPhase& phase) {
+  return fmt::format("refs/pelora-agent/phases/{}-{}", phase.tenantID, phase.runID);
 }
 
 // What this piece of work has brought to its branch, or was about to: all builds, and reviews of these alone.
-std::string pushedNote(const agents::RunRecord& run, const std::string& commit) {
-  return fmt::format("{}/pushed/{}", notesOf(run), commit);
+std::string pushedNote(const CodeAgentLocalLoopRun& phase, std::string_view commit) {
+  return fmt::format("{}/pushed/{}", notesOf(phase.id()), commit);
 }
 
 std::string deliveredNote(const agents::RunRecord& run) {
-  return fmt::format("{}/told/{}", notesOf(run), run.build.phase.kind);
+  return fmt::format("{}/told/{}", notesOf(run.build.phase), run.build.phase.kind);
 }
 
 // The commit that stands there at origin; empty if there is none.
-std::string publishedAt(const Context& context, const agents::RunRecord& run, const std::string& target) {
-  auto listed = agents::gitRun(context, run.workspace, {"ls-remote", "origin", target});
+std::string publishedAt(const Context& context, const fs::path& repository, const std::string& target) {
+  auto listed = agents::gitRun(context, repository, {"ls-remote", "origin", target});
   return listed.succeeded() ? listed.output.substr(0, listed.output.find('\t')) : "";
 }
 
 // Whether it has only what earlier phases of the same work have pushed, and the base: hosts merge that into the branch
 // when somebody presses a button. Of a merge, "--cc" tells just what neither side has.
-bool isReplaceable(const Context& context, const agents::RunRecord& run, const std::string& base,
+bool isReplaceable(const Context& context, const fs::path& repository, const CodeAgentLocalLoopRun& phase,
                    const std::string& commit) {
-  auto othersChanges = agents::gitRun(context, run.workspace,
+  auto othersChanges = agents::gitRun(context, repository,
                                       {"log", "--format=", "--cc", "--no-textconv", "--ignore-submodules=none", commit,
-                                       "--not", base, "--glob=" + pushedNote(run, "*")});
+                                       "--not", publishedBase(phase), "--glob=" + pushedNote(phase, "*")});
   return othersChanges.succeeded() && text::isBlank(othersChanges.output);
 }
 
@@ -80,10 +80,9 @@ std::string publishedBase(const CodeAgentLocalLoopRun& phase) {
   return "refs/remotes/origin/" + (text::isBlank(phase.baseBranch) ? "HEAD" : text::trimmed(phase.baseBranch));
 }
 
-Result<> checkWorkBranchIsFree(const Context& context, const agents::RunRecord& work,
-                               const CodeAgentLocalLoopRun& phase) {
-  const auto branch = text::trimmed(phase.workBranch), published = publishedAt(context, work, "refs/heads/" + branch);
-  if (published.empty() || isReplaceable(context, work, publishedBase(phase), published)) return {};
+Result<> checkWorkBranchIsFree(const Context& context, const fs::path& clone, const CodeAgentLocalLoopRun& phase) {
+  const auto branch = text::trimmed(phase.workBranch), published = publishedAt(context, clone, "refs/heads/" + branch);
+  if (published.empty() || isReplaceable(context, clone, phase, published)) return {};
   return fail("{} has other work already: merge what you want of that branch, delete it, and start this step again",
               branch);
 }
@@ -103,12 +102,12 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
                           const CodeAgentLocalLoopRun& phase) {
   const auto pushing = context.within(longestPush);
   const fs::path repository = run.workspace;
-  const auto base = publishedBase(phase), branch = text::trimmed(phase.workBranch), target = "refs/heads/" + branch;
-  const bool isBuild = run.build.phase.kind == "build";
+  const auto branch = text::trimmed(phase.workBranch), target = "refs/heads/" + branch;
+  const bool isBuild = phase.kind == "build";
   TRY(localLoopValidBranch(branch));
   TRY(checkSubmodules(pushing, run));
-  if (isBuild || isReplaceable(pushing, run, base, run.startCommit))
-    TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
+  if (isBuild || isReplaceable(pushing, repository, phase, run.startCommit))
+    TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(phase, commit), commit}));
 
   auto push = [&](const std::string& replaced) {  // the commit that must stand there; empty: none, or an earlier one
     std::vector<std::string> arguments{"push", "origin", fmt::format("{}:{}", commit, target)};
@@ -118,8 +117,8 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
   // A review that has changed nothing brings back no branch that was deleted meanwhile.
   if (pushed.succeeded()) pushed = push(!isBuild && commit == run.startCommit ? commit : "");
-  auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, run, target);
-  if (!earlier.empty() && isReplaceable(pushing, run, base, earlier)) pushed = push(earlier);
+  auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, repository, target);
+  if (!earlier.empty() && isReplaceable(pushing, repository, phase, earlier)) pushed = push(earlier);
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   const bool wasDeleted = !isBuild && words.find("[new branch]") != words.npos;
   if (wasDeleted) {
@@ -138,17 +137,9 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   return fail(agents::withKindOfWords(Error(fmt::format("git push {} failed: {}", branch, text::trim(words)))));
 }
 
-bool isAhead(const Context& context, const agents::RunRecord& run, const std::string& commit,
-             const std::string& workBranch) {
-  auto published = "refs/remotes/origin/" + text::trimmed(workBranch);
-  return agents::gitRun(context, run.workspace, {"merge-base", "--is-ancestor", published, commit})
-      .succeeded()
-      .has_value();
-}
-
 void noteDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit) {
-  auto noted = agents::gitAnswer(context, run.workspace, {"update-ref", deliveredNote(run), commit});
-  orLog("[local-loop] note a result", noted ? Result<>() : fail(noted.error()));
+  orLog(Context(), "[local-loop] note a result",
+        agents::gitAnswer(context, run.workspace, {"update-ref", deliveredNote(run), commit}));
 }
 
 bool isDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit) {

@@ -13,10 +13,8 @@ Result<> localLoopValidBranch(std::string_view branch);
 // The revision of the base branch that was last fetched.
 std::string publishedBase(const CodeAgentLocalLoopRun& phase);
 
-// Whether a build could bring a result there: else its agent would work for nothing. `work` tells the clone and the
-// service's run. The error is for the user.
-Result<> checkWorkBranchIsFree(const Context& context, const agents::RunRecord& work,
-                               const CodeAgentLocalLoopRun& phase);
+// Whether a build could bring a result there: else its agent would work for nothing. The error is for the user.
+Result<> checkWorkBranchIsFree(const Context& context, const fs::path& clone, const CodeAgentLocalLoopRun& phase);
 
 // The last commit of a run that has ended; empty when it has added none to its base. A review that has found nothing to
 // mend is done all the same, and gives the commit that it has looked at.
@@ -26,10 +24,6 @@ Result<std::string> resultOf(const Context& context, const agents::RunRecord& ru
 // of nobody else's commits. Errors are for the user.
 Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, const std::string& commit,
                           const CodeAgentLocalLoopRun& phase);
-
-// Whether the work branch at origin, as it was last fetched, can take this result without losing anything.
-bool isAhead(const Context& context, const agents::RunRecord& run, const std::string& commit,
-             const std::string& workBranch);
 
 // Whether the service has got this result.
 void noteDelivered(const Context& context, const agents::RunRecord& run, const std::string& commit);
