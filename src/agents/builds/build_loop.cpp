@@ -80,12 +80,10 @@ class Loop {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
     // CTest passes then, also where the project's tests couldn't be built.
-    bool hasNone = outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos;
-    if (hasNone) outcome.passed = false;
-    if (hasNone && isBuilt) {
+    if (outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos) {
       tell("warning", "message", fmt::format("`{}` has found no tests.", command));
       result.reset();
-      return {.passed = true};
+      return {.passed = isBuilt};
     }
     result = {command, tailLines(outcome.output, linesShown), outcome.passed, outcome.isGuess};
     tellCommand(outcome);
@@ -107,7 +105,7 @@ class Loop {
       if (!step.command.empty()) lines -= linesAround;
     }
     std::vector<std::string> told;
-    if (isUntested(run_)) told.emplace_back(nothingTested);
+    if (report_.isUntested()) told.emplace_back(noTests);
     for (const auto& [kind, step] : steps) {
       if (step.command.empty()) continue;
       auto room = lines * weightOf(step) / all;
@@ -134,7 +132,7 @@ class Loop {
 
   // Whether the agent shall mend what was found.
   bool review() {
-    auto review = deps_.review(work_->diff);
+    auto review = deps_.review(work_->diff, !report_.isUntested());
     if (context_.ended()) return true;
     report_.gateVerdict = review.verdict;
     report_.gateDegraded = review.degraded;

@@ -24,7 +24,7 @@ class AutoBuildDeps {
   virtual std::optional<BuildCheckResult> prepare() = 0;  // installs packages if the project needs others by now
   virtual BuildCheckResult runCmd(const std::string& command) = 0;
   virtual Judgement judge(std::string_view diff, std::string_view verification) = 0;
-  virtual ReviewResult review(std::string_view diff) = 0;
+  virtual ReviewResult review(std::string_view diff, bool isTested) = 0;
   virtual std::vector<CheckSkillOutcome> checks(std::string_view diff, std::string_view verification) = 0;
 
   virtual void emitFrame(const std::string& json) = 0;  // one object, for those who follow the build

@@ -46,8 +46,6 @@ std::string BuildReport::unfinished() const {
   return open;
 }
 
-bool isUntested(const RunRecord& run) { return text::isBlank(run.build.buildCmd) && text::isBlank(run.build.testCmd); }
-
 std::string reportFrame(const BuildReport& report) {
   auto orNull = [](const auto& list) { return list.empty() ? nullptr : &list; };
   return json::encode(

@@ -46,6 +46,9 @@ struct BuildReport {
   std::string judgedCommit;  // the one that was tested and judged; empty when there is a later one
   std::string judgeFailure;  // why nobody could judge its criteria
 
+  // Tests count as passed where none have run, which nobody should believe.
+  bool isUntested() const { return testsPassed && !testResult; }
+
   // Unless this is the commit that was judged, nothing counts as met or passed any more.
   void keepOnlyFor(std::string_view commit);
 
@@ -76,11 +79,7 @@ struct BuildReport {
   }
 };
 
-// Whether there are no commands that build or test the project. Both count as passed then, which nobody should believe.
-bool isUntested(const RunRecord& run);
-inline constexpr auto nothingTested = "Nothing was built or tested, as no command for that was given or found.";
-
-// The same for tests alone: `testsPassed` without a `testResult`.
+// What people and models are told of an untested build.
 inline constexpr auto noTests = "No tests have run: there is no command for them, or it has found none.";
 
 // A report as a frame. It has every member, where the record leaves out empty ones.

@@ -90,10 +90,7 @@ class BuildWorker : AutoBuildDeps {
       if (report.judgedCommit.empty()) open += before_;
       emit_(fmt::format("{}This build isn't finished:{}{}", gapAfterAgent(run), open, run.isInContainer() ? "\n" : ""));
     }
-    if (isUntested(run))
-      emit_(fmt::format("{}{} Name one when you start a build.\n", gapAfterAgent(run), nothingTested));
-    else if (report.testsPassed && !report.testResult)
-      emit_(fmt::format("{}{}\n", gapAfterAgent(run), noTests));
+    if (report.isUntested()) emit_(fmt::format("{}{} Name one when you start a build.\n", gapAfterAgent(run), noTests));
     auto told = finalizeDiff(task_.bridge, ending, *run_, emit_, open.empty() ? "" : run.startCommit);
     return committed ? told : committed;
   }
@@ -127,8 +124,7 @@ class BuildWorker : AutoBuildDeps {
     run_->update([&](RunRecord& run) { pinVerificationCommands(run.build, detected); });
     const auto run = run_->record();
     TRY_IN("persist verification commands", persistRunManifest(*task_.bridge.config(), run));
-    criteria_.isTested = !isUntested(run);
-    if (criteria_.isTested) {
+    if (!run.build.buildCmd.empty() || !run.build.testCmd.empty()) {
       emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.build.buildCmd),
                         text::quote(run.build.testCmd)));
     }
@@ -309,12 +305,13 @@ class BuildWorker : AutoBuildDeps {
     return judgement;
   }
 
-  ReviewResult review(std::string_view diff) override {
+  ReviewResult review(std::string_view diff, bool isTested) override {
     // What was asked for is an answer, or that nothing needs a change.
     if (diff.empty()) return {.verdict = ReviewVerdict::pass};
     auto run = run_->record();
     auto rules = persist([&] { return skills(task_.request.reviewSkillIDs); }).map(limitSkills);
     if (!rules) return {.findings = {{Severity::major, rules.error().text()}}, .error = rules.error()};
+    criteria_.isTested = isTested;
     auto result = runLifecycleReview(task_.roles, context_, taskFor(run.cli, run.cliModel), diff, criteria_, *rules);
     if (result.evidence) keep(*result.evidence);
     if (!result.error) return result;

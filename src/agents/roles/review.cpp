@@ -25,8 +25,7 @@ constexpr std::string_view reviewInstructions =
 constexpr auto afterTests =
     "The build already compiles and the tests already pass - your job is to judge whether the change is ACCEPTABLE to "
     "ship, not whether it runs.";
-constexpr auto withoutTests =
-    "Nobody has built or tested the change, so judge also whether it can compile and run at all.";
+constexpr auto withoutTests = "No tests have run, so judge also whether the change can compile and run at all.";
 
 std::string fileAt(const Context& context, const fs::path& folder, const std::string& revision, std::string_view path) {
   auto shown = gitRun(context, folder, {"cat-file", "blob", fmt::format("{}:{}", revision, path)});

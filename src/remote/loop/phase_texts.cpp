@@ -57,8 +57,7 @@ std::string localLoopSummary(std::string_view spec, const agents::BuildReport& r
       fmt::format("## Scope\n\n{}\n\n## Result\n\n- Iterations: {}\n", text::firstLine(spec), report.iterations);
   summary += resultLine("Build", report.buildResult);
   summary += resultLine("Tests", report.testResult);
-  if (report.testsPassed && !report.testResult)
-    summary += fmt::format("- {}\n", report.buildResult ? agents::noTests : agents::nothingTested);
+  if (report.isUntested()) summary += fmt::format("- {}\n", agents::noTests);
   if (report.stopReason != agents::StopReason::none)
     summary += fmt::format("- Stopped: {}\n", nameOf(report.stopReason));
   if (!report.trouble().empty()) summary += fmt::format("- {}\n", text::onOneLine(report.trouble()));

@@ -22,7 +22,7 @@ class PlayedBuild : public AutoBuildDeps {
   MOCK_METHOD(std::optional<BuildCheckResult>, prepare, (), (override));
   MOCK_METHOD(BuildCheckResult, runCmd, (const std::string& command), (override));
   MOCK_METHOD(Judgement, judge, (std::string_view diff, std::string_view verification), (override));
-  MOCK_METHOD(ReviewResult, review, (std::string_view diff), (override));
+  MOCK_METHOD(ReviewResult, review, (std::string_view diff, bool isTested), (override));
   MOCK_METHOD(std::vector<CheckSkillOutcome>, checks, (std::string_view diff, std::string_view verification),
               (override));
   MOCK_METHOD(void, emitFrame, (const std::string& json), (override));
@@ -247,8 +247,8 @@ TEST_F(BuildLoopTest, TheAgentHearsWhatCouldNotBeInstalled) {
 
 TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
   wanted.build.buildCmd = wanted.build.testCmd = "";
-  EXPECT_CALL(build, judge("diff", std::string_view(nothingTested)));
-  EXPECT_CALL(build, checks("diff", std::string_view(nothingTested)));
+  EXPECT_CALL(build, judge("diff", std::string_view(noTests)));
+  EXPECT_CALL(build, checks("diff", std::string_view(noTests)));
   run();
 }
 
@@ -264,13 +264,14 @@ TEST_F(BuildLoopTest, TestsThatAreNotFoundHaveNotPassed) {
     bool builds = command == "make";
     return BuildCheckResult{command, builds ? "built" : "No tests were found!!!\n", !builds || isBuilt};
   });
-  EXPECT_CALL(build, judge("diff", testing::Not(HasSubstr("TEST"))));
+  EXPECT_CALL(build, judge("diff", testing::StartsWith(noTests)));
+  EXPECT_CALL(build, review("diff", false));
   auto report = run();
   EXPECT_FALSE(report.testResult);
   EXPECT_THAT(types, testing::Contains("warning"));
 
   isBuilt = false;
-  EXPECT_CALL(build, judge("diff", HasSubstr("TEST STATUS: FAILED"))).Times(testing::AtLeast(1));
+  EXPECT_CALL(build, judge).Times(testing::AtLeast(1));
   EXPECT_FALSE(run().testsPassed) << "they weren't built";
 }
 

@@ -406,6 +406,15 @@ TEST_F(BuildsTest, HaveNothingMendedWhereNobodyCouldReview) {
   EXPECT_EQ(agent.tasks.size(), 2u);
 }
 
+TEST_F(BuildsTest, TellNoReviewerOfTestsThatThereAreNot) {
+  auto wanted = request();
+  wanted.buildCmd = "true";
+  wanted.testCmd = "echo 'No tests were found!!!'";
+  auto run = build(wanted);
+  EXPECT_THAT(roles.questions.back().instructions, testing::Not(HasSubstr("the tests already pass")));
+  EXPECT_THAT(toldOf(run), HasSubstr("No tests have run"));
+}
+
 // The next process knows a build by its manifest alone.
 TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.json";

@@ -25,8 +25,6 @@ TEST(PhaseTexts, TellAnAgentThatGoesOnWhereTheWorkStands) {
 TEST(PhaseTexts, SayThatNothingCanBeTestedOnlyWhereThatIsSo) {
   for (bool passed : {false, true}) {
     agents::BuildReport report{.testsPassed = passed, .buildPassed = passed};
-    EXPECT_EQ(localLoopSummary("Login", report).find(agents::nothingTested) != std::string::npos, passed);
-    report.buildResult = {"make", "", passed};
     EXPECT_EQ(localLoopSummary("Login", report).find(agents::noTests) != std::string::npos, passed);
   }
 }
