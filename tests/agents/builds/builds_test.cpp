@@ -3,20 +3,15 @@
 #include <future>
 #include <thread>
 
-#include "agents/roles/scripted_roles.h"
+#include "agents/build_place.h"
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_request.h"
-#include "agents/workplace.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/json_value.h"
 #include "base/shell_command.h"
 #include "base/text.h"
 #include "fakes/call.h"
-#include "fakes/cloud.h"
 #include "http/replies.h"
-#include "models/models.h"
-#include "runtime/protocol/adapter_registry.h"
-#include "wiki/schema.h"
 
 using testing::AllOf;
 using testing::ContainsRegex;
@@ -26,33 +21,13 @@ using testing::HasSubstr;
 namespace pelora::agents {
 namespace {
 
-// An agent whose turns are functions.
-class PlayedTurn : public AgentDriver {
- public:
-  bool takes(const RunRecord&) const override { return true; }
-  Result<> run(const Context& context, const TurnTask& task) override {
-    tasks.push_back(task.prompt);
-    return work(context, task);
-  }
-
-  std::function<Result<>(const Context& context, const TurnTask& task)> work;
-  std::vector<std::string> tasks;
-};
-
 // A service that has builds done on this machine, and hears how they end.
-class BuildsTest : public testing::Test, public Workplace {
+class BuildsTest : public testing::Test, public BuildPlace {
  protected:
   BuildsTest() {
-    fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
-    fakes::need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
-    program("path/claude", "");
     write("app/Makefile", "test:\n\tgrep -q done code\n");
     commitAll("Tests");
-    agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
-    roles.answers = {{"judge", R"({"results":[{"id":"c1","status":"met","reason":"seen"}]})"},
-                     {"review", "VERDICT: PASS"}};
   }
-  ~BuildsTest() override { bridge->tasks().stop(); }
 
   BuildRequest request() const {
     return {.access = {.cli = "claude"},
@@ -83,21 +58,6 @@ class BuildsTest : public testing::Test, public Workplace {
   // What its user reads.
   std::string toldOf(const RunRecord& run) { return bridge->generations().get(run.account, run.id)->contentString(); }
   json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.build.report.text); }
-
-  const Context context;
-  fakes::Cloud cloud;
-  Launcher launcher{*bridge, {.patience = 30s}};
-  models::Models models{*bridge};
-  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
-  runtime::AdapterRegistry adapters;
-  chat::Skills skills{*bridge};
-  chat::Answers answers{*bridge};
-  Broker broker{*bridge};
-  PlayedTurn agent;
-  Runs runs{*bridge, launcher, broker, answers, store, {&agent}};
-  Repositories repositories{*bridge, [](auto&) { return false; }};
-  ScriptedRoles roles{*bridge, store, adapters, skills};
-  Builds builds{*bridge, launcher, models, store, runs, repositories, roles, 1ms};
 };
 
 TEST_F(BuildsTest, StandOnNoBranchThatAnEarlierRunHasLeftCheckedOut) {

@@ -1,13 +1,9 @@
 #include "remote/loop/phases.h"
 
-#include "agents/roles/scripted_roles.h"
+#include "agents/build_place.h"
 #include "agents/runs/run_manifests.h"
-#include "agents/workplace.h"
 #include "base/json_value.h"
-#include "models/models.h"
 #include "remote/loop/work_branch.h"
-#include "runtime/protocol/adapter_registry.h"
-#include "wiki/schema.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -19,35 +15,13 @@ using testing::StartsWith;
 namespace pelora::remote {
 namespace {
 
-// An agent whose turns are functions.
-class PlayedAgent : public agents::AgentDriver {
- public:
-  using Work = std::function<Result<>(const Context& context, const agents::TurnTask& task)>;
-
-  bool takes(const agents::RunRecord&) const override { return true; }
-  Result<> run(const Context& context, const agents::TurnTask& task) override {
-    tasks.push_back(task.prompt);
-    return work(context, task);
-  }
-
-  static Work writes(std::string content) {
-    return [content](auto&, auto& task) { return files::replace(task.folder / "code", content, 0644); };
-  }
-
-  Work work;
-  std::vector<std::string> tasks;
-};
+using agents::PlayedAgent;
 
 // A user whose machine carries out phases on a repository that lies on a host.
-class PhasesTest : public testing::Test, protected agents::Workplace {
+class PhasesTest : public testing::Test, protected agents::BuildPlace {
  protected:
   PhasesTest() {
-    fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
-    fakes::need(bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
     git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
-    program("path/claude", "");
-    agent.work = PlayedAgent::writes("done\n");
-    roles.answers = {{"judge", R"({"results":[{"id":"c1","status":"met"}]})"}, {"review", "VERDICT: PASS"}};
   }
   ~PhasesTest() override { bridge->tasks().stop(); }
 
@@ -66,21 +40,7 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
     return git({"show", "origin/feature/login:" + file});
   }
 
-  const Context context;
   const LocalLoopProgress ignore = [](auto, auto&) {};
-  fakes::Cloud cloud;
-  agents::Launcher launcher{*bridge, {.patience = 30s}};
-  models::Models models{*bridge};
-  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
-  runtime::AdapterRegistry adapters;
-  chat::Skills skills{*bridge};
-  chat::Answers answers{*bridge};
-  agents::Broker broker{*bridge};
-  PlayedAgent agent;
-  agents::Runs runs{*bridge, launcher, broker, answers, store, {&agent}};
-  agents::Repositories repositories{*bridge, [](auto&) { return false; }};
-  agents::ScriptedRoles roles{*bridge, store, adapters, skills};
-  agents::Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
   agents::CodexModels codexModels{launcher};
   Capabilities capabilities{launcher, adapters, codexModels};
   Phases phases{*bridge, capabilities, runs, repositories, builds, roles, models};
