@@ -109,16 +109,13 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   if (isBuild || isReplaceable(pushing, repository, phase, run.startCommit))
     TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(phase, commit), commit}));
 
-  auto push = [&](const std::string& replaced) {  // the commit that must stand there; empty: none, or an earlier one
-    std::vector<std::string> arguments{"push", "origin", fmt::format("{}:{}", commit, target)};
-    if (!replaced.empty()) arguments.push_back(fmt::format("--force-with-lease={}:{}", target, replaced));
-    return agents::gitRun(pushing, repository, std::move(arguments));
-  };
+  // What must still stand there. A review that has changed nothing brings back no branch that was deleted meanwhile.
+  auto replaced = isBuild ? publishedAt(pushing, repository, target) : commit == run.startCommit ? commit : "";
+  if (isBuild && !isReplaceable(pushing, repository, phase, replaced)) replaced.clear();
+  std::vector<std::string> push{"push", "origin", fmt::format("{}:{}", commit, target)};
+  if (!replaced.empty()) push.push_back(fmt::format("--force-with-lease={}:{}", target, replaced));
   auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
-  // A review that has changed nothing brings back no branch that was deleted meanwhile.
-  if (pushed.succeeded()) pushed = push(!isBuild && commit == run.startCommit ? commit : "");
-  auto earlier = pushed.succeeded() || !isBuild ? "" : publishedAt(pushing, repository, target);
-  if (!earlier.empty() && isReplaceable(pushing, repository, phase, earlier)) pushed = push(earlier);
+  if (pushed.succeeded()) pushed = agents::gitRun(pushing, repository, std::move(push));
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   const bool wasDeleted = !isBuild && words.find("[new branch]") != words.npos;
   if (wasDeleted) {

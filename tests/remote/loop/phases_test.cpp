@@ -156,6 +156,13 @@ TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
   fakes::need(phases.push(context, phase(), outcome));
   EXPECT_EQ(read("lfs"), "push origin\n");
   EXPECT_EQ(read("hooked"), "(none)");
+
+  phases.noteDelivered(outcome);
+  agent.work = PlayedAgent::writes("better\n");
+  auto better = build();
+  program("path/git-lfs", "exit 1");
+  EXPECT_FALSE(phases.push(context, phase(), better));
+  EXPECT_EQ(published("code"), "done") << "others couldn't check it out";
 }
 
 TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
