@@ -79,10 +79,11 @@ class Loop {
   BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result, bool isBuilt = true) {
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
+    result.reset();
+    if (context_.ended()) return {};  // cut off, it says nothing of the work
     // CTest passes then, also where the project's tests couldn't be built.
     if (outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos) {
       tell("warning", "message", fmt::format("`{}` has found no tests.", command));
-      result.reset();
       return {.passed = isBuilt};
     }
     result = {command, tailLines(outcome.output, linesShown), outcome.passed, outcome.isGuess};

@@ -176,7 +176,7 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
   } const cases[] = {
       {"before it begins", [&] { context.cancel(); }, false},
       {"agent", [&] { ON_CALL(build, runAgent).WillByDefault(endWith(Result<>())); }, false},
-      {"commands", [&] { ON_CALL(build, runCmd).WillByDefault(endWith(BuildCheckResult{.passed = true})); }, false},
+      {"commands", [&] { ON_CALL(build, runCmd).WillByDefault(endWith(BuildCheckResult{"make"})); }, false},
       {"judge",
        [&] {
          const Judgement nobody{.results = {{"c1", "it works", CriterionStatus::unmet, "nobody"}}, .failure = "nobody"};
@@ -197,6 +197,7 @@ TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
     EXPECT_EQ(report.stopReason, StopReason::none) << "only the user's stop is final";
     EXPECT_EQ(report.testsPassed, isJudged);
     EXPECT_EQ(report.criteria.has_value(), isJudged);
+    EXPECT_EQ(report.buildResult.has_value(), isJudged) << "what was cut off hasn't failed";
   }
 }
 
