@@ -38,9 +38,11 @@ std::string deliveredNote(const agents::RunRecord& run) {
 }
 
 // The commit that stands there at origin; empty if there is none.
-std::string publishedAt(const Context& context, const fs::path& repository, const std::string& target) {
-  auto listed = agents::gitRun(context, repository, {"ls-remote", "origin", target});
-  return listed.succeeded() ? listed.output.substr(0, listed.output.find('\t')) : "";
+Result<std::string> publishedAt(const Context& context, const fs::path& repository, const std::string& target) {
+  auto listed = agents::gitAnswer(context, repository, {"ls-remote", "origin", target});
+  if (listed) return listed->substr(0, listed->find('\t'));
+  auto why = "git ls-remote: " + agents::sanitizeCodeAgentGitDiagnostic(listed.error().text());
+  return fail(agents::withKindOfWords(Error(std::move(why))));
 }
 
 // Whether it has only what earlier phases of the same work have pushed, and the base: hosts merge that into the branch
@@ -81,7 +83,8 @@ std::string publishedBase(const CodeAgentLocalLoopRun& phase) {
 }
 
 Result<> checkWorkBranchIsFree(const Context& context, const fs::path& clone, const CodeAgentLocalLoopRun& phase) {
-  const auto branch = text::trimmed(phase.workBranch), published = publishedAt(context, clone, "refs/heads/" + branch);
+  const auto branch = text::trimmed(phase.workBranch);
+  const auto published = TRY(publishedAt(context, clone, "refs/heads/" + branch));
   if (published.empty() || isReplaceable(context, clone, phase, published)) return {};
   return fail("{} has other work already: merge what you want of that branch, delete it, and start this step again",
               branch);
@@ -110,7 +113,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
     TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(phase, commit), commit}));
 
   // What must still stand there. A review that has changed nothing brings back no branch that was deleted meanwhile.
-  auto replaced = isBuild ? publishedAt(pushing, repository, target) : commit == run.startCommit ? commit : "";
+  auto replaced = isBuild ? TRY(publishedAt(pushing, repository, target)) : commit == run.startCommit ? commit : "";
   if (isBuild && !isReplaceable(pushing, repository, phase, replaced)) replaced.clear();
   std::vector<std::string> push{"push", "origin", fmt::format("{}:{}", commit, target)};
   if (!replaced.empty()) push.push_back(fmt::format("--force-with-lease={}:{}", target, replaced));

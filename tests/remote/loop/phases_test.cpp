@@ -78,6 +78,10 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   agent.work = PlayedAgent::writes("better\n");
   auto second = build();
   EXPECT_NE(second.headSHA, first.headSHA);
+  program("path/git",
+          R"(case "$*" in *ls-remote*) echo "Could not resolve host" >&2; exit 128; esac; /usr/bin/git "$@")");
+  EXPECT_TRUE(mayPass(phases.push(context, phase(), second).error())) << "nobody knows yet what stands there";
+  fs::remove(home() / "path/git");
   fakes::need(phases.push(context, phase(), second));
   EXPECT_EQ(published("code"), "better");
   phases.noteDelivered(second);
