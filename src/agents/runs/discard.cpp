@@ -67,12 +67,14 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
 
 void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
   if (!isWorktree(context, run, run.worktreeDir)) return;
-  const auto packages = ignoredDepsOf(context, run.worktreeDir).folders;
-  // An agent of a conversation may have installed other packages than the checkout has. Copies wouldn't bring them
-  // back, and its sandbox may have no network.
-  bool hasOwn =
-      !packages.empty() && isThreadTurn(run) && dependencyManifestsDifferFromBase(context, run.workspace, run.branch);
-  if (hasOwn) return;
+  auto packages = ignoredDepsOf(context, run.worktreeDir).folders;
+  const bool mayGoOn = isThreadTurn(run) || run.remoteSessionID != 0;  // from a phone
+  if (mayGoOn && !packages.empty()) {
+    // The agent may have installed what no copy would bring back, and its sandbox may have no network.
+    if (dependencyManifestsDifferFromBase(context, run.workspace, run.branch)) return;
+    const auto checkout = checkoutOf(context, run.workspace);
+    std::erase_if(packages, [&](const fs::path& folder) { return !dirExists(checkout / folder); });
+  }
   for (const auto& folder : packages) {
     if (auto rest = renameAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);
   }
@@ -248,8 +250,7 @@ void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& run
   auto held = run->lifecycle.take(context);
   const auto record = run->record();
   const auto unused = Time::now() - record.finishedAt;
-  const bool mayGoOn = isThreads || record.remoteSessionID != 0;
-  if (!held || (mayGoOn && unused < std::min(timeOfPackages, age))) return;
+  if (!held || (isThreads && unused < std::min(timeOfPackages, age))) return;
   auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!locked || isInUse(runs, worktree)) return;
   bool isOver = isThreads ? unused > 2 * timeInSight : record.id.empty() || isOld(record, age);

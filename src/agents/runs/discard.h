@@ -13,9 +13,9 @@ inline constexpr ErrorKind stillRunning{"still running"};
 // conversation, and with `stillRunning` while this or another run works there. The files are deleted in the background.
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run);
 
-// Removes what nobody needs any more in a worktree, counted from the last run there. Packages take most of its space,
-// and the next turn gets them again: they go at once, those of a conversation after a day. The worktree itself goes
-// at that age, that of a conversation at twice the age, unless something there isn't committed.
+// Removes what nobody needs any more in a worktree, counted from the last run there. Packages take most of its space.
+// Those that the next turn gets again go at once, in a conversation after a day. The worktree itself goes at that age,
+// that of a conversation at twice the age, unless something there isn't committed.
 void removeUnused(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree,
                   Duration age = timeInSight);
 

@@ -263,13 +263,14 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
 
   run->update([](RunRecord& run) { run.remoteSessionID = 5; });  // somebody may go on from a phone
   user.write(worktree / "data/node_modules/lib/index", "installed");
-  EXPECT_FALSE(clear());
+  finish(*run, Time::now() - 25h);
+  EXPECT_FALSE(clear()) << "the checkout has none that could be copied";
 
   run = std::make_shared<AgentRun>(user.turn("run-2", "worktree"));
   worktree = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
   run->update([&](RunRecord& run) { run.worktreeDir = worktree; });
   runs.put(run);
-  user.write(worktree / "data/node_modules/lib/index", "installed");
+  for (const auto& folder : {user.repository, worktree}) user.write(folder / "data/node_modules/lib/index", "copied");
   finish(*run, Time::now() - 23h);
   EXPECT_FALSE(clear());
   finish(*run, Time::now() - 25h);
