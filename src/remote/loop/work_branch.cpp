@@ -4,6 +4,7 @@
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/clones.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/project_clones.h"
 #include "agents/repositories/repositories.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/submodules.h"
@@ -37,9 +38,14 @@ std::string deliveredNote(const agents::RunRecord& run) {
   return fmt::format("{}/told/{}", notesOf(run.build.phase), run.build.phase.kind);
 }
 
-// The commit that stands there at origin; empty if there is none.
-Result<std::string> publishedAt(const Context& context, const fs::path& repository, const std::string& target) {
-  auto listed = agents::gitAnswer(context, repository, {"ls-remote", "origin", target});
+Variables wayTo(const Context& context, const CodeAgentLocalLoopRun& phase) {
+  return agents::wayTo(context, text::trimmed(phase.repoURL));
+}
+
+// The commit at which the work branch stands at origin; empty if there is none.
+Result<std::string> publishedWork(const Context& context, const fs::path& clone, const CodeAgentLocalLoopRun& phase) {
+  const auto branch = "refs/heads/" + text::trimmed(phase.workBranch);
+  auto listed = agents::gitAnswer(context, clone, {"ls-remote", "origin", branch}, wayTo(context, phase));
   if (listed) return listed->substr(0, listed->find('\t'));
   auto why = "git ls-remote: " + agents::sanitizeCodeAgentGitDiagnostic(listed.error().text());
   return fail(agents::withKindOfWords(Error(std::move(why))));
@@ -83,11 +89,10 @@ std::string publishedBase(const CodeAgentLocalLoopRun& phase) {
 }
 
 Result<> checkWorkBranchIsFree(const Context& context, const fs::path& clone, const CodeAgentLocalLoopRun& phase) {
-  const auto branch = text::trimmed(phase.workBranch);
-  const auto published = TRY(publishedAt(context, clone, "refs/heads/" + branch));
+  const auto published = TRY(publishedWork(context, clone, phase));
   if (published.empty() || isReplaceable(context, clone, phase, published)) return {};
   return fail("{} has other work already: merge what you want of that branch, delete it, and start this step again",
-              branch);
+              text::trim(phase.workBranch));
 }
 
 Result<std::string> resultOf(const Context& context, const agents::RunRecord& run) {
@@ -106,19 +111,24 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   const auto pushing = context.within(longestPush);
   const fs::path repository = run.workspace;
   const auto branch = text::trimmed(phase.workBranch), target = "refs/heads/" + branch;
+  const auto way = wayTo(pushing, phase);
   const bool isBuild = phase.kind == "build";
   TRY(localLoopValidBranch(branch));
   TRY(checkSubmodules(pushing, run));
   if (isBuild || isReplaceable(pushing, repository, phase, run.startCommit))
     TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(phase, commit), commit}));
 
-  // What must still stand there. A review that has changed nothing brings back no branch that was deleted meanwhile.
-  auto replaced = isBuild ? TRY(publishedAt(pushing, repository, target)) : commit == run.startCommit ? commit : "";
-  if (isBuild && !isReplaceable(pushing, repository, phase, replaced)) replaced.clear();
+  std::string replaced;  // the commit that must still stand there, if any
+  if (isBuild) {
+    replaced = TRY(publishedWork(pushing, repository, phase));
+    if (!isReplaceable(pushing, repository, phase, replaced)) replaced.clear();
+  } else if (commit == run.startCommit) {
+    replaced = commit;  // a review that has changed nothing brings back no branch that was deleted meanwhile
+  }
   std::vector<std::string> push{"push", "origin", fmt::format("{}:{}", commit, target)};
   if (!replaced.empty()) push.push_back(fmt::format("--force-with-lease={}:{}", target, replaced));
-  auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch);
-  if (pushed.succeeded()) pushed = agents::gitRun(pushing, repository, std::move(push));
+  auto pushed = agents::pushLargeFiles(pushing, repository, "origin", run.branch, way);
+  if (pushed.succeeded()) pushed = agents::gitRun(pushing, repository, std::move(push), way);
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   const bool wasDeleted = !isBuild && words.find("[new branch]") != words.npos;
   if (wasDeleted) {

@@ -169,6 +169,16 @@ TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
   EXPECT_EQ(published("code"), "done") << "others couldn't check it out";
 }
 
+// Its script excepts the company's own servers.
+TEST_F(PhasesTest, PushPastAProxyWhereTheServerNeedsNone) {
+  auto outcome = build();
+  fakes::Variable proxy("https_proxy", "http://office:3128"), direct("no_proxy", ".test");
+  program("path/git",
+          R"(case "$*" in *" ls-remote "*|*" push "*) echo "by $https_proxy" >> ~/ways; esac; /usr/bin/git "$@")");
+  fakes::need(phases.push(context, phase(), outcome));
+  EXPECT_EQ(read("ways"), "by \nby \n");
+}
+
 TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
   fakes::need(phases.push(context, phase(), build()));
   agent.work = PlayedAgent::writes("reviewed\n");
