@@ -157,7 +157,7 @@ class BuildWorker : AutoBuildDeps {
 
   Result<> runAgent(const std::string& task) override {
     // The commands have made it. It may belong to the change, such as the pictures that tests compare with.
-    auto made = headOf(context_, run_->record().folder()).map(leftOutOf).value_or("");
+    auto made = leftOutOf(run_->record().folder());
     std::ranges::replace(made, '\0', '\n');
     if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
     return persist([&] { return takeTurn(task + lacks_ + made); });

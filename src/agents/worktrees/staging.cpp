@@ -85,8 +85,9 @@ bool isOtherCopy(const Context& context, const RunRecord& run, const LeftFiles& 
 // of such folders. Merged into the checkout, these would replace what is there: git doesn't spare what it ignores.
 void noteLeftOut(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers,
                  std::string_view listed) {
+  const auto before = leftOutOf(left.folder.path);
+  if (listed.empty() && before.empty()) return;
   const auto checkout = checkoutOf(context, run.workspace);
-  const auto before = leftOutOf(left.head);
   const auto others = listedNames(listed), known = listedNames(before);
   std::set<std::string_view> leftOut(known.begin(), known.end());
   std::string users;
@@ -196,7 +197,7 @@ Result<> addFiles(const Context& context, const LeftFiles& left, const char* whi
 // These two go on after an error, to stage as much as possible.
 Result<> stageAll(const Context& context, const RunRecord& run, const LeftFiles& left) {
   Paths paths;
-  const auto note = leftOutOf(left.head);
+  const auto note = leftOutOf(left.folder.path);
   auto others = left;
   for (auto name : listedNames(note)) {
     paths.leaveOut(name);
@@ -318,13 +319,15 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
               left.strayFiles.string());
 }
 
-std::string leftOutOf(const Head& head) { return files::read(head.ownFolder / leftOutNote).value_or(""); }
+std::string leftOutOf(const fs::path& worktree) {
+  const auto own = gitFolderOf(worktree);
+  return own ? files::read(*own / leftOutNote).value_or("") : "";
+}
 
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree) {
-  const auto head = headOf(context, worktree);
   const auto listed = gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all"});
-  if (!head || !listed.succeeded()) return true;
-  const auto note = leftOutOf(*head);
+  if (!listed.succeeded()) return true;
+  const auto note = leftOutOf(worktree);
   const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
   return !std::ranges::all_of(changes, [&](std::string_view change) {
     return change.starts_with("?? ") && text::isOneOf(change.substr(3), built);

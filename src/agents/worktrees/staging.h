@@ -38,7 +38,7 @@ Result<> stageInCheckout(const Context& context, const RunRecord& run, const Lef
                          const RepositoryBefore& before);
 
 // The new files that stay out of a worktree's commits, each followed by "\0".
-std::string leftOutOf(const Head& head);
+std::string leftOutOf(const fs::path& worktree);
 
 // Whether the worktree has uncommitted changes, except for files that stay out. True if git fails.
 bool hasUncommittedFiles(const Context& context, const fs::path& worktree);

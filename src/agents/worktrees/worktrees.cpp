@@ -247,10 +247,9 @@ fs::path folderOfBranch(const Config& config, const Context& context, const RunR
 
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run) {
   auto base = baseRevision(context, folder, run.baseBranch), published = "refs/remotes/origin/" + run.baseBranch;
-  if (isAncestor(context, folder, base, published)) return published;  // which the agent may have merged
-  if (run.startCommit.empty()) return base;
-  auto commit = commitOf(context, folder, base);
-  return commit && commit->empty() ? run.startCommit : base;
+  auto merged = gitAnswer(context, folder, {"for-each-ref", "--format=%(refname)", "--contains", base, published});
+  if (!merged) return run.startCommit.empty() ? base : run.startCommit;
+  return *merged == published ? published : base;  // the agent may have merged what is published
 }
 
 Result<std::string> startPointOf(const Context& context, const RunRecord& run) {
