@@ -99,42 +99,29 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   return written.insert(own, rest);
 }
 
-// How much more of a text ends the line that a part of it ends in. Nothing if words follow there.
-std::optional<std::size_t> lineEndBehind(std::string_view text, std::string_view part) {
-  if (part.ends_with('\n')) return 0;
-  const auto behind = text.substr(std::size_t(part.data() - text.data()) + part.size());
-  const auto next = std::min(behind.find_first_not_of(' '), behind.size());
-  if (next == behind.size()) return next;
-  return behind[next] == '\n' ? std::optional(next + 1) : std::nullopt;
-}
-
-// For a part that ends a line. Models mind no line feed there: one more would cut a table or an item in two, and
-// without one the next line joins this.
-std::string endedLike(std::string_view part, std::string written) {
-  written.erase(written.find_last_not_of('\n') + 1);
-  bool joinsNext = written.empty() || written.ends_with(' ');
-  return joinsNext ? written : written.append(part.substr(part.find_last_not_of('\n') + 1));
-}
-
-// A part that ends a line, with all of this if it has no other words. What is left of a line that goes would be an
-// empty item, cut a table in two, or push the next item further in.
-std::string_view withLine(std::string_view text, std::string_view part, std::size_t lineEnd) {
-  static const RE2 beginning(R"([ >]*(?:(?:[-+*]|\d+[.)]) +(?:\[[ x]\] +)?)?)");
-  const auto place = std::size_t(part.data() - text.data()), begin = text.substr(0, place).rfind('\n') + 1;
-  bool isWhole = RE2::FullMatch(text.substr(begin, place - begin), beginning);
-  return isWhole ? text.substr(begin, place - begin + part.size() + lineEnd) : part;
-}
-
-// Some name only the words of a line, and write them with its sign or box: "- [x] Call Ana".
-std::string_view withSign(std::string_view text, std::string_view part, std::string_view written) {
-  static const RE2 sign(R"((#+|[-+*]|\d+[.)]|\[[ x]\]) )"), box(R"(.*(\[[ x]\] +))"),
-      beginning(R"([ >]*((?:#+|[-+*]|\d+[.)]) +(?:\[[ x]\] +)?))");
-  const auto place = std::size_t(part.data() - text.data()), begin = text.substr(0, place).rfind('\n') + 1;
-  re2::StringPiece own, rest(written);
-  bool isTwice = RE2::Consume(&rest, sign) &&
-                 RE2::FullMatch(text.substr(begin, place - begin), written[0] == '[' ? box : beginning, &own) &&
-                 std::isdigit(own[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
-  return isTwice ? text.substr(place - own.size(), own.size() + part.size()) : part;
+// What to replace where a part is named. Models mind neither the sign before it nor the line feed behind it: in the
+// place of "Call Ana" they write "- [x] Call Ana", one line feed more would cut a table in two, and so would what is
+// left of a line that goes.
+std::string_view placeOf(std::string_view text, std::string_view part, std::string& written) {
+  static const RE2 beginning(R"([ >]*((?:(?:#+|[-+*]|\d+[.)]) +)?)((?:\[[ x]\] +)?))"),
+      sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )");
+  auto place = std::size_t(part.data() - text.data()), end = place + part.size();
+  const auto line = text.substr(0, place).rfind('\n') + 1;
+  const auto lineEnd = std::min(text.find('\n', end - 1), text.size() - 1) + 1;
+  std::string own, box;
+  bool isFirst = RE2::FullMatch(text.substr(line, place - line), beginning, &own, &box);
+  if (isFirst && RE2::PartialMatch(written, sign)) {
+    const auto twice = written[0] == '[' ? box : own + box;
+    bool isSame = std::isdigit(twice[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
+    if (isSame) place -= twice.size();
+  }
+  bool endsLine = !text::isBlank(part) && text::isBlank(text.substr(end, lineEnd - end));
+  if (endsLine) {
+    written.erase(written.find_last_not_of('\n') + 1);
+    if (isFirst && written.empty()) return text.substr(line, lineEnd - line);
+    if (!written.ends_with(' ')) end = text.find_last_not_of('\n', end - 1) + 1;  // else the next line joins this
+  }
+  return text.substr(place, end - place);
 }
 
 // Replaces all that `next` finds in its first group, and gives in how many places.
@@ -146,13 +133,11 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
   while (RE2::FindAndConsume(&rest, next, &found)) {
     if (found.empty()) continue;
     ++places;
-    auto place = withSign(text, {found.data(), found.size()}, written);
-    const auto lineEnd = lineEndBehind(text, place);
-    const auto lines = lineEnd ? endedLike(place, written) : written;
-    if (lineEnd && lines.empty()) place = withLine(text, place, *lineEnd);
+    auto lines = written;
+    auto place = placeOf(text, {found.data(), found.size()}, lines);
     auto begin = std::size_t(place.data() - text.data());
     if (begin < copied) continue;
-    edited.append(text, copied, begin - copied).append(writtenAt(text, place, lines));
+    edited.append(text, copied, begin - copied).append(writtenAt(text, place, std::move(lines)));
     copied = begin + place.size();
   }
   text = edited.append(text, copied);

@@ -58,6 +58,7 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
       {"six", "six\n\nnew", "six\n>\n> new"},
       {"six", "six\n>\n> new", "six\n>\n> new"},
       {"- seven", "- seven\n- new", "- seven\n> - new"},
+      {"- seven\n", "- seven\n- new\n", "- seven\n> - new\n"},
       {"eight", "eight\nnew", "eight<br>new"},
       {"| eight | nine |", "| eight | nine |\n| new | |", "| eight | nine |\n| new | |"},
       {"| a | b |", "| a | b |\n| new | |", "| a | b |\n> | new | |"},
@@ -113,15 +114,16 @@ TEST(DocumentText, LinesEndWhereTheyHave) {
   for (const auto& [replaced, written, there] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
   }
+  EXPECT_EQ(edited("a\n\nb\n", {.markdown = "\n", .replaced = "\n\n"}), "a\nb\n");
 }
 
 TEST(DocumentText, NothingIsLeftOfALineThatGoes) {
-  const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n  - e\n  - f\n\n> g\n> - h i\n";
+  const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n  - e\n  - f\n\n> g\n> - h i\n\n## j\n\nk\n";
   const std::tuple<const char*, const char*> cases[] = {
       {"| b |", "| b |\n"}, {"| b |\n", "| b |\n"}, {"- e", "  - e\n"},
       {"- e\n", "  - e\n"}, {"  - e", "  - e\n"},   {"- h i", "> - h i\n"},
       {"h i", "> - h i\n"}, {"d", "- d\n"},         {"- e\n  - f", "  - e\n  - f\n"},
-      {" i", " i"},
+      {" i", " i"},         {" i\n", " i"},         {"j", "## j\n"},
   };
   for (const auto& [replaced, gone] : cases) {
     EXPECT_EQ(edited(text, {.markdown = "", .replaced = replaced}), text::replaceAll(text, gone, "")) << replaced;
