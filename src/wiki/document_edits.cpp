@@ -157,15 +157,7 @@ Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
   }
   if (!document) return fail(document.error().is(errors::notFound) ? noSuchDocument(edit.id) : document.error());
   std::optional<std::string> body;
-  if (edit.markdown) {
-    auto markdown = TRY(editedText(edit, document->body));
-    auto edited = markup::editDocument(document->body, markdown);
-    if (edited.lost) {
-      return fail("document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is",
-                  edit.id, *edited.lost);
-    }
-    body = document->body = std::move(edited.body);
-  }
+  if (edit.markdown) body = document->body = TRY(editedBody(edit, document->body));
   auto reply = post(context, session, pathOf(edit.id),
                     json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "base/text.h"
+#include "markup/edited_document.h"
 #include "markup/editor_document.h"
 #include "markup/editor_to_markdown.h"
 
@@ -202,6 +203,15 @@ Result<> checkWhole(std::string_view before, std::string_view markdown, bool isS
       "there; only if the rest is to go, pass on \"shorter\": true");
 }
 
+// Takes a text out of the block of code that it was written as.
+void takeFence(std::string& markdown) {
+  static const RE2 whole(R"((?s)\s*```(?:markdown|md)\n(.*\n)```\s*)"), next(R"((?m)^```(.*)$)");
+  std::string text, language = "none";  // of the next block: without one, this is the end of the first
+  if (!RE2::FullMatch(markdown, whole, &text)) return;
+  RE2::PartialMatch(text, next, &language);
+  if (!language.empty()) markdown = std::move(text);
+}
+
 }  // namespace
 
 Result<std::string> shownText(const Document& document, std::string_view markdown, std::int64_t part,
@@ -235,22 +245,16 @@ Result<std::string> shownText(const Document& document, std::string_view markdow
   return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
 }
 
-void takeFence(std::string& markdown) {
-  static const RE2 whole(R"((?s)\s*```(?:markdown|md)\n(.*\n)```\s*)"), next(R"((?m)^```(.*)$)");
-  std::string text, language = "none";  // of the next block: without one, this is the end of the first
-  if (!RE2::FullMatch(markdown, whole, &text)) return;
-  RE2::PartialMatch(text, next, &language);
-  if (!language.empty()) markdown = std::move(text);
-}
-
-Head takeHead(std::string& markdown) {
+Result<std::string> takeHead(std::string& markdown) {
   static const RE2 lines(
       R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*?(?:part: (\d+ of \d+).*\n)?(?:version: (\S+)\n)?---\n\n?)");
+  takeFence(markdown);
   re2::StringPiece text(markdown);
-  Head head;
-  bool isOurs = RE2::Consume(&text, lines, &head.part, &head.version) && !(head.part + head.version).empty();
+  std::string part, version;
+  bool isOurs = RE2::Consume(&text, lines, &part, &version) && !(part + version).empty();
   if (isOurs) markdown.erase(0, markdown.size() - text.size());
-  return head;
+  if (part.empty()) return version;
+  return fail("by the lines above it this is only part {}; pass on what changes alone, or the whole text", part);
 }
 
 Result<std::string> editedText(const DocumentEdit& edit, std::string_view body) {
@@ -269,6 +273,13 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string_view body) 
   }
   if (places == 1 || edit.isEverywhere) return text;
   return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
+}
+
+Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body) {
+  auto edited = markup::editDocument(body, TRY(editedText(edit, body)));
+  if (!edited.lost) return std::move(edited.body);
+  return fail("document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is",
+              edit.id, *edited.lost);
 }
 
 }  // namespace pelora::wiki

@@ -19,18 +19,15 @@ inline constexpr std::size_t longestAnswer = 32'000;
 Result<std::string> shownText(const Document& document, std::string_view markdown, std::int64_t part,
                               std::string_view version);
 
-// Some models write a whole text as one block of code, in Markdown. Takes it out of that.
-void takeFence(std::string& markdown);
-
-struct Head {
-  std::string part, version;  // "1 of 3"; empty when there is none
-};
-
-// Agents write back what they have read, with the lines above it. Takes these off.
-Head takeHead(std::string& markdown);
+// Agents write a whole text back with the lines above it that they have read, and some as one block of code. Takes both
+// off, and gives the version that those lines tell, if any. Fails when by these it is only a part.
+Result<std::string> takeHead(std::string& markdown);
 
 // What an edit makes of the present text of a document with this body. Fails when that isn't the one that the writer
 // has read, lacks what is to be replaced, or would lose much without a word about it.
 Result<std::string> editedText(const DocumentEdit& edit, std::string_view body);
+
+// The body with that text. Fails, too, when layout would be lost that Markdown doesn't tell.
+Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body);
 
 }  // namespace pelora::wiki

@@ -1,7 +1,6 @@
 #include "wiki/tools.h"
 
 #include "base/json_object.h"
-#include "markup/edited_document.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "markup/mend_markdown.h"
@@ -184,15 +183,6 @@ struct Proposing {
   }
 };
 
-// The document with a new text, as an editor has it.
-Result<std::string> proposedDocument(Wiki& wiki, const Context& context, const DocumentEdit& edit) {
-  const auto body = TRY(wiki.read(context, edit.id)).body;
-  auto edited = markup::editDocument(body, TRY(editedText(edit, body)));
-  if (!edited.lost) return std::move(edited.body);
-  return fail("nothing was proposed, because the layout of \"{}\" would be lost; leave that part as it is",
-              *edited.lost);
-}
-
 Answer proposeEdit(Wiki& wiki, const Context& context, const Proposing& arguments) {
   static constexpr std::string_view operations[] = {"replace_selection", "spellcheck", "insert", "replace_document"};
   if (!text::isOneOf(arguments.operation, operations)) {
@@ -201,15 +191,15 @@ Answer proposeEdit(Wiki& wiki, const Context& context, const Proposing& argument
   if (!arguments.markdown) return fail("content_markdown is required");
   TRY_IN("content_markdown", checkLength(*arguments.markdown));
   auto written = *arguments.markdown;
-  takeFence(written);
-  auto version = takeHead(written).version;
-  if (!arguments.version.empty()) version = arguments.version;
+  auto version = takeHead(written);
   const auto markdown = markup::mendMarkdown(written);
   auto content = markup::markdownToEditor(markdown);
   if (arguments.operation == "replace_document") {
     if (!arguments.id) return fail("id is required: that of the open document, or 0 while it has none");
-    const DocumentEdit edit{.id = *arguments.id, .markdown = written, .version = version, .isShorter = true};
-    if (edit.id != 0) content = TRY(proposedDocument(wiki, context, edit));
+    TRY(version);
+    if (!arguments.version.empty()) version = arguments.version;
+    const DocumentEdit edit{.id = *arguments.id, .markdown = written, .version = *version, .isShorter = true};
+    if (edit.id != 0) content = TRY(editedBody(edit, TRY(wiki.read(context, edit.id)).body));
   }
   const auto proposal =
       json::encode(json::object("editProposal", true, "op", arguments.operation, "explanation", arguments.explanation,
@@ -239,8 +229,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   document.draft = arguments.draft;
-  takeFence(document.markdown);
-  takeHead(document.markdown);
+  (void)takeHead(document.markdown);
   if (arguments.original != 0) document.original = TRY(wiki.read(context, arguments.original)).body;
   if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new
     orLog(context, "sync spaces", syncSpaces(wiki.bridge(), context));
@@ -278,15 +267,11 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   if (title && markdown && text::isBlank(*title)) title.reset();
   if (title && replaced.empty() && text::isBlank(markdown.value_or(""))) markdown.reset();
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  if (markdown) {
-    TRY_IN("markdown", checkLength(*markdown));
-    if (replaced.empty()) takeFence(*markdown);
-    auto head = takeHead(*markdown);
-    if (replaced.empty() && !head.part.empty()) {
-      return fail("by the lines above it this is only part {}; pass on what changes, with \"replaces\"", head.part);
-    }
-    if (text::isBlank(version)) version = head.version;
-    if (replaced.empty() && text::isBlank(version)) {
+  if (markdown) TRY_IN("markdown", checkLength(*markdown));
+  if (markdown && replaced.empty()) {
+    const auto read = TRY(takeHead(*markdown));
+    if (text::isBlank(version)) version = read;
+    if (text::isBlank(version)) {
       return fail(
           "name in \"replaces\" what \"markdown\" is to take the place of. Only to write the whole text anew, read "
           "document {} and pass on its version",

@@ -147,7 +147,7 @@ TEST(DocumentText, IsNoCodeAsAWhole) {
   };
   for (const auto& [written, text] : cases) {
     std::string markdown = written;
-    takeFence(markdown);
+    EXPECT_TRUE(takeHead(markdown));
     EXPECT_EQ(markdown, text ? text : written);
   }
 }

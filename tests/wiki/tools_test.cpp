@@ -82,12 +82,15 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
   // Nor do they always write all of it back.
   for (int i : {1, 2, part - 1}) {
     std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", i}, {"version", version}});
-    auto only = fmt::format("only part {} of {}; pass on what changes", i, part - 1);
+    auto only = fmt::format("only part {} of {}; pass on what changes alone", i, part - 1);
     auto bare = text.substr(text.find("\n---\n\n") + 6);
     for (const auto& markdown : {text, bare, i == 1 ? "Mended " + bare : bare + " mended"}) {
       auto answer = tool("pelora_update_document", {{"id", 1}, {"version", version}, {"markdown", markdown}});
       EXPECT_THAT(answer, HasSubstr(markdown == text ? only : "the document would lose "));
     }
+    EXPECT_THAT(
+        tool("propose_edit", {{"op", "replace_document"}, {"id", 1}, {"version", version}, {"content_markdown", text}}),
+        HasSubstr(only));
   }
 }
 
