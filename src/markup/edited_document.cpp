@@ -52,7 +52,7 @@ bool returns(const EditorNode& before, const EditorNode& seen) {
 // Stands where a cell reaches that begins elsewhere, as Markdown has one there. Both have the same number.
 const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
 constexpr const char* mergedCell = "mergedCellId";
-constexpr std::string_view addedCell = R"({"type":"tableCell","content":[{"type":"paragraph"}]})";  // an empty one
+const EditorNode emptyCell{.type = "tableCell", .content = {{.type = "paragraph"}}};
 
 Nodes withCovered(Nodes rows) {
   TableGrid<EditorNode> grid(covered);
@@ -75,22 +75,25 @@ Nodes withCovered(Nodes rows) {
 // that were added right below. One whose row has gone stands in the next. Nothing when other words would be covered.
 std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
   auto numberOf = [](const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); };
-  std::map<int, const EditorNode*> merged;
-  for (const auto& row : before) {
-    for (const auto& cell : row.content) merged.try_emplace(numberOf(cell), &cell);
-  }
+  auto isCovered = [](const EditorNode& cell) { return numberAt(cell.attrs, "colspan", 1) == 0; };
   for (auto top = rows.begin(); top != rows.end(); ++top) {
     for (std::size_t left = 0; left < top->content.size(); ++left) {
       const auto number = numberOf(top->content[left]);
       if (number == 0) continue;
+      auto isReached = [&](auto& row) { return left < row.content.size() && numberOf(row.content[left]) == number; };
       auto cell = top->content[left];
-      if (numberAt(cell.attrs, "colspan", 1) == 0) cell = *merged.at(number);
+      if (isCovered(cell)) {
+        const auto first = std::find_if(before.begin(), before.end(), isReached);
+        if (first == before.end() || isCovered(first->content[left])) {  // a new row has come of one that went
+          top->content[left] = emptyCell;
+          continue;
+        }
+        cell = first->content[left];
+      }
       const auto shown = editorToMarkdown(cell);
-      auto end = std::find_if(rows.rbegin(), rows.rend(), [&](auto& row) {
-                   return left < row.content.size() && numberOf(row.content[left]) == number;
-                 }).base();
+      auto end = std::find_if(rows.rbegin(), rows.rend(), isReached).base();
       auto isAdded = [&](auto& row) {
-        return left < row.content.size() && json::encode(row.content[left]) == addedCell;
+        return left < row.content.size() && json::encode(row.content[left]) == json::encode(emptyCell);
       };
       if (end - top > 1) end = std::find_if_not(end, rows.end(), isAdded);
       for (auto row = top; row != end; ++row) {

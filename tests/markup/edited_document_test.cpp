@@ -268,6 +268,9 @@ TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
   const auto cities = text::replaceAll(before, " 5 €", "");
   EXPECT_EQ(editDocument(cities, text::replaceAll(editorToMarkdown(cities), "| x |\n|  ", "")).body,
             text::replaceAll(table({{"Pumps", {"a", "b", "c"}}, {"Filters", {"y"}}}), " 5 €", ""));
+  auto moved = text::replaceAll(editorToMarkdown(cities), "|  | c |\n", "");
+  moved = text::replaceAll(moved, "| Pumps |", "| new |  |\n| Pumps |");
+  EXPECT_EQ(editorToMarkdown(editDocument(cities, moved).body), moved) << "what has gone returns in the new row";
 }
 
 }  // namespace
