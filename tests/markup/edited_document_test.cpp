@@ -266,8 +266,9 @@ TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
     EXPECT_EQ(lost ? "" : body, after) << from << to;
   }
   const auto cities = text::replaceAll(before, " 5 €", "");
-  EXPECT_EQ(editDocument(cities, text::replaceAll(editorToMarkdown(cities), "| x |\n|  ", "")).body,
-            text::replaceAll(table({{"Pumps", {"a", "b", "c"}}, {"Filters", {"y"}}}), " 5 €", ""));
+  auto [narrow, lost] = editDocument(cities, text::replaceAll(editorToMarkdown(cities), "| x |\n|  ", ""));
+  EXPECT_EQ(narrow, text::replaceAll(table({{"Pumps", {"a", "b", "c"}}, {"Filters", {"y"}}}), " 5 €", ""));
+  EXPECT_EQ(lost, std::nullopt) << "the name of the group stands in the next row";
   auto moved = text::replaceAll(editorToMarkdown(cities), "|  | c |\n", "");
   moved = text::replaceAll(moved, "| Pumps |", "| new |  |\n| Pumps |");
   EXPECT_EQ(editorToMarkdown(editDocument(cities, moved).body), moved) << "what has gone returns in the new row";
