@@ -51,6 +51,7 @@ bool returns(const EditorNode& before, const EditorNode& seen) {
 
 // Stands where a cell reaches that begins elsewhere, as Markdown has one there. Both have the same number.
 const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
+bool isCovered(const EditorNode& cell) { return numberAt(cell.attrs, "colspan", 1) == 0; }
 constexpr const char* mergedCell = "mergedCellId";
 const EditorNode emptyCell{.type = "tableCell", .content = {{.type = "paragraph"}}};
 
@@ -75,7 +76,6 @@ Nodes withCovered(Nodes rows) {
 // that were added right below. One whose row has gone stands in the next. Nothing when other words would be covered.
 std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
   auto numberOf = [](const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); };
-  auto isCovered = [](const EditorNode& cell) { return numberAt(cell.attrs, "colspan", 1) == 0; };
   for (auto top = rows.begin(); top != rows.end(); ++top) {
     for (std::size_t left = 0; left < top->content.size(); ++left) {
       const auto number = numberOf(top->content[left]);
@@ -453,8 +453,8 @@ class Editing {
     for (auto& part : scattered) {
       std::erase_if(part.boxes, [&](auto* box) { return boxes.contains(box); });
       unclear_.push_back(inBoxes({{*part.node, &part}})[0]);
-      auto isInNextRow = [](auto& cell) { return numberAt(cell.attrs, "rowspan", 1) > 1; };
-      std::erase_if(unclear_.back().content, isInNextRow);
+      auto isInOtherRow = [](auto& cell) { return numberAt(cell.attrs, "rowspan", 1) > 1 || isCovered(cell); };
+      std::erase_if(unclear_.back().content, isInOtherRow);
     }
     return sources;
   }

@@ -14,7 +14,7 @@ namespace {
 
 // An editor writes many attributes by default.
 bool isDefault(std::string_view name, const json::Value& value) {
-  if (text::isOneOf(name, {"id", "uid", "uuid", "blockId", "nodeId", "data-id", "mergedCellId"})) return true;
+  if (text::isOneOf(name, {"id", "uid", "uuid", "blockId", "nodeId", "data-id"})) return true;
   if (text::isOneOf(name, {"start", "colspan", "rowspan", "type"}) && (value == 1 || value == "1")) return true;
   if (name == "textAlign" && (value == "left" || value == "start")) return true;
   if (name == "dir" && (value == "ltr" || value == "auto")) return true;

@@ -272,6 +272,9 @@ TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
   auto moved = text::replaceAll(editorToMarkdown(cities), "|  | c |\n", "");
   moved = text::replaceAll(moved, "| Pumps |", "| new |  |\n| Pumps |");
   EXPECT_EQ(editorToMarkdown(editDocument(cities, moved).body), moved) << "what has gone returns in the new row";
+  auto wider = text::replaceAll(editorToMarkdown(cities), " | ", " |  | ");
+  wider = text::replaceAll(wider, "| --- |  | --- |", "| --- | --- | --- |");
+  EXPECT_EQ(editorToMarkdown(editDocument(cities, wider).body), wider) << "a new column has other cells' words";
 }
 
 }  // namespace
