@@ -108,7 +108,8 @@ std::string_view placeOf(std::string_view text, std::string_view part, std::stri
       sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )");
   auto place = std::size_t(part.data() - text.data()), end = place + part.size();
   const auto line = text.substr(0, place).rfind('\n') + 1;
-  const auto lineEnd = std::min(text.find('\n', end - 1), text.size() - 1) + 1;
+  const auto next = part.ends_with('\n') ? end - 1 : text.find_first_not_of(' ', end);
+  const auto lineEnd = std::min(next, text.size() - 1) + 1;  // if no words follow
   std::string own, box;
   bool isFirst = RE2::FullMatch(text.substr(line, place - line), beginning, &own, &box);
   if (isFirst && RE2::PartialMatch(written, sign)) {
