@@ -216,6 +216,18 @@ TEST(EditedDocument, WordsOfALineKeepTheirMarksAndShareThem) {
   EXPECT_EQ(editDocument(before, "Call right here now and wait\n").body, line("Call ", "right here now", " and wait"));
 }
 
+TEST(EditedDocument, AnItemKeepsWhatIsItsOwnBesideASimilarOne) {
+  auto list = [](const Texts& items) { return page({node("taskList", items)}); };
+  auto item = [](std::string_view text, std::string_view attributes) {
+    return node("taskItem", {line(text)}, attributes);
+  };
+  EXPECT_EQ(editDocument(list({item("Call Ana today", R"({"assignee":"7","checked":false})")}),
+                         "- [x] Call Ana today\n- [ ] Call Ben today\n")
+                .body,
+            list({item("Call Ana today", R"({"assignee":"7","checked":true})"),
+                  item("Call Ben today", R"({"checked":false})")}));
+}
+
 // Whoever deletes the first item may leave the numbers of the others as they are.
 TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
