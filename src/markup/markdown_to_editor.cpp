@@ -249,16 +249,24 @@ class EditorBuilder {
   }
 
   // An image that stands alone is a block of its own, unless the editor has images in its paragraphs.
+  // Where images stand between the paragraphs, so does one that has a line of its own.
   void endParagraph() {
-    auto content = std::move(open_.back().content);
-    auto isAlone = [](const EditorNode& part) { return part.type == "image" && part.marks.empty(); };
-    bool isImage = !imagesInText_ && content.size() == 1 && isAlone(content[0]);
-    if (isImage) {
-      open_.back() = std::move(content[0]);
-    } else {
-      open_.back().content = std::move(content);
+    const auto content = std::move(open_.back().content);
+    open_.pop_back();
+    auto& blocks = open_.back().content;
+    auto isBreak = [&](std::size_t i) { return i >= content.size() || content[i].type == "hardBreak"; };
+    std::vector<EditorNode> text;
+    for (std::size_t i = 0; i < content.size(); ++i) {
+      bool isImage = !imagesInText_ && content[i].type == "image" && content[i].marks.empty();
+      if (isImage && (i == 0 || isBreak(i - 1)) && isBreak(i + 1)) {
+        if (!text.empty()) text.pop_back();
+        if (!text.empty()) blocks.push_back({.type = "paragraph", .content = std::exchange(text, {})});
+        blocks.push_back(content[i++]);
+      } else {
+        text.push_back(content[i]);
+      }
     }
-    end();
+    if (!text.empty() || content.empty()) blocks.push_back({.type = "paragraph", .content = std::move(text)});
   }
 
   void addText(std::string_view text) {

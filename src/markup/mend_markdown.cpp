@@ -199,13 +199,18 @@ class Mender {
 
   void enterBlock(MD_BLOCKTYPE, void*) { mendBlock(); }
   void leaveBlock(MD_BLOCKTYPE) { mendBlock(); }
-  void enterSpan(MD_SPANTYPE, void*) {}
+  void enterSpan(MD_SPANTYPE type, void* detail) {
+    if (type != MD_SPAN_IMG) return;  // which may have no text
+    const auto& address = static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src;
+    lastEnd_ = placeIn(read_, {address.text, address.size}).value_or(lastEnd_);
+  }
   void leaveSpan(MD_SPANTYPE) {}
 
   void text(MD_TEXTTYPE type, std::string_view text) {
-    if (type == MD_TEXT_SOFTBR) lineEnds_.push_back(source_.find_first_of("\r\n", blockEnd_));
+    if (type == MD_TEXT_SOFTBR) lineEnds_.push_back(source_.find_first_of("\r\n", lastEnd_));
     auto offset = placeIn(read_, text);
     if (!offset) return;
+    lastEnd_ = *offset + text.size();
     if (blockEnd_ == 0) blockBegin_ = *offset;
     blockEnd_ = *offset + text.size();
     if (type != MD_TEXT_NORMAL) return;
@@ -292,8 +297,8 @@ class Mender {
   const std::string read_;  // what the parser gets, place by place
   std::vector<Mark> marks_;
   std::vector<Edit> edits_;
-  std::size_t blockBegin_ = 0, blockEnd_ = 0;
-  std::vector<std::size_t> lineEnds_;  // within paragraphs
+  std::size_t blockBegin_ = 0, blockEnd_ = 0, lastEnd_ = 0;  // of texts
+  std::vector<std::size_t> lineEnds_;                        // within paragraphs
 };
 
 }  // namespace

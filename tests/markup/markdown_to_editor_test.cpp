@@ -292,6 +292,11 @@ TEST(EditedDocument, DamagesNothingThatMarkdownShowsOtherwise) {
        R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"paragraph","content":)"
        R"([{"type":"text","text":"a"}]}]},{"type":"tableHeader","content":[{"type":"paragraph","attrs":{"textAlign":"right"},"content":)"
        R"([{"type":"text","text":"5"}]}]}]}]})"},
+      {R"({"type":"image","attrs":{"src":"a.png","width":300}})", ")\n", ")\nb\n",
+       R"({"type":"image","attrs":{"src":"a.png","width":300}},{"type":"paragraph","content":[{"type":"text","text":"b"}]})"},
+      {R"({"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"image","attrs":{"src":"a.png","width":300}})",
+       "a\n\n", "a\n",
+       R"({"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"image","attrs":{"src":"a.png","width":300}})"},
       {R"({"type":"heading","attrs":{"level":2},"content":[{"type":"text","text":"a"}]},{"type":"paragraph"},{"type":"horizontalRule"})",
        "a\n", "a\n\nb\n",
        R"({"type":"heading","attrs":{"level":2},"content":[{"type":"text","text":"a"}]},)"
