@@ -59,6 +59,7 @@ const std::vector<AgentFacts>& allAgents() {
        .installLine = "npm install -g @anthropic-ai/claude-code",
        .chats = true,
        .needsHelper = true,
+       .forgets = true,
        .canOnlyRead = true,
        .takesSessionID = true,
        .takesTools = true,

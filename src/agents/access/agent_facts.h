@@ -55,7 +55,7 @@ struct AgentFacts {
   std::string installLine = {};                   // for any shell; without one it comes with the desktop application
   bool chats = false;                             // also with the user, and in a terminal
   bool needsHelper = false;                       // a script of ours that starts it anew for each AI turn
-  bool forgets = false;                           // what it was told, once it sums up a long conversation
+  bool forgets = false;                           // what it was told, and is told it anew with each message
   bool hasFastTier = false;                       // answers sooner, for more money
   bool isEngine = false;                          // for models of any service, which requests name
   bool canOnlyRead = false;                       // when it is told to

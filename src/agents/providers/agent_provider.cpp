@@ -192,7 +192,7 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
     begun = (agent.get()->*how)(context, resolved);
   }
   known = skills + told;
-  if (begun && options_.remembers && !known.empty()) begun->nativeSessionRef += '\n' + known;
+  if (begun && !known.empty()) begun->nativeSessionRef += '\n' + known;
   if (begun) begun->turn = keeping({weak_from_this().lock(), std::move(agent), std::move(begun->turn)});
   return begun;
 }

@@ -29,7 +29,6 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
     // had, and from then on has.
     std::function<void(const Context& context, runtime::ExecutionRequest& request, std::string& known)> tellSkills =
         [](auto&&...) {};
-    bool remembers = true;  // what it was told in its session; else it hears all instructions with each message
 
     // Whether the user may have signed in to the agent since the last call, or changed networks. Programs keep the
     // sign-in and the proxy that they have begun with, so a new one does the turns from then on.

@@ -175,7 +175,6 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
       .build = [shop, build = builders.at(agent)] { return build(shop); },
       .place = place,
       .tellSkills = tellSkills,
-      .remembers = !facts.needsHelper,
   };
   // A helper has the sign-in read anew for each turn.
   auto file = facts.needsHelper ? fs::path() : signInFile(executable);

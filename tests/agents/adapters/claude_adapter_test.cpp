@@ -117,6 +117,13 @@ TEST_F(ClaudeAdapterTest, DescribesItselfAsTheHelperSays) {
   }
 }
 
+TEST_F(ClaudeAdapterTest, IsToldWithEachMessageWhatStillHolds) {
+  request.knownInstructions = "Be brief. ";
+  request.instructions = "Be kind.";
+  follow({ready, await("start"), begin, tell(R"({"type": "text.delta", "text": "$/instructions"})"), complete});
+  EXPECT_THAT(rest(*start()), testing::Contains(HasSubstr("Be brief. Be kind.")));
+}
+
 TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   const std::pair<std::string, std::string> cases[] = {
       {R"({"type": "text.delta", "text": "in /home/ann/app/a "})", R"(message.delta {"text":"in a "})"},

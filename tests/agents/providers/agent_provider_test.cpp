@@ -230,22 +230,15 @@ TEST_F(ManagedProvider, AnAgentHearsOnlyWhatItsSessionLacks) {
   asked.tellSkills = [](auto&, auto& request, std::string& known) {
     if (std::exchange(known, "tone") != "tone") request.instructions.insert(0, "[Be kind]");
   };
-  auto tell = [&](bool remembers) {
-    (void)told();  // the end of an earlier one
-    asked.remembers = remembers;
-    AgentProvider telling(asked);
-    auto session = need(telling.start(context, {.instructions = "A"})).nativeSessionRef;
-    for (auto [page, retold] : {std::pair("A", 0u), {"B", 0u}, {"B", 0u}, {"B", 9u}}) {
-      runtime::ExecutionRequest request{.instructions = page, .resumeCursor = session, .earlierConversation = retold};
-      session = need(telling.resume(context, request)).nativeSessionRef;
-    }
-    return told();
-  };
-  EXPECT_THAT(tell(true), ElementsAre("start [Be kind]A", "resume thread", "resume threadB", "resume thread",
-                                      "resume thread[Be kind]B"))
+  AgentProvider telling(asked);
+  auto session = need(telling.start(context, {.instructions = "A"})).nativeSessionRef;
+  for (auto [page, retold] : {std::pair("A", 0u), {"B", 0u}, {"B", 0u}, {"B", 9u}}) {
+    runtime::ExecutionRequest request{.instructions = page, .resumeCursor = session, .earlierConversation = retold};
+    session = need(telling.resume(context, request)).nativeSessionRef;
+  }
+  EXPECT_THAT(told(), ElementsAre("start [Be kind]A", "resume thread", "resume threadB", "resume thread",
+                                  "resume thread[Be kind]B"))
       << "it may never have got the message before that one";
-  EXPECT_THAT(tell(false), ElementsAre("start [Be kind]A", "resume thread[Be kind]A", "resume thread[Be kind]B",
-                                       "resume thread[Be kind]B", "resume thread[Be kind]B"));
 }
 
 TEST_F(ManagedProvider, ATurnOutlivesTheProviderThatAnotherHasReplaced) {

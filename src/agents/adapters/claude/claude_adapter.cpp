@@ -131,7 +131,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .reasoningEffort = request.reasoningEffort,
                             .permissionPosture = request.permissionPosture,
                             .workspaceAccess = request.workspaceAccess,
-                            .instructions = request.instructions,
+                            .instructions = request.knownInstructions + request.instructions,
                             .input = request.input,
                             .response = request.response,
                             .profile = request.profile};
