@@ -148,7 +148,10 @@ bool isNamed(std::string_view word, std::string_view name) {
 bool fits(const KnownCommand& command, std::string_view program, Words arguments) {
   if (!isOneOf(program, command.words.substr(0, command.words.find(' ')))) return false;
   auto parts = text::split(command.words, " ");
-  auto isDetail = [](const ShellWord& word) { return isOption(word) || text::toNumber<int>(word.text); };
+  auto isDetail = [&](const ShellWord& word) {  // or the number that belongs to one
+    bool isNumber = &word != arguments.data() && isOption(*(&word - 1)) && text::toNumber<int>(word.text);
+    return isOption(word) || isNumber;
+  };
   auto next = arguments.begin();
   for (std::size_t i = 1; i < parts.size(); ++i) {
     auto isMeant = [&](const ShellWord& word) { return isOneOf(word.text, parts[i]); };

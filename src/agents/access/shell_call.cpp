@@ -207,7 +207,7 @@ void LineReader::runGit(Words words) {
   constexpr auto beforeValue = "-C|-c|--git-dir|--work-tree|--namespace|--config-env|--attr-source";
   if (has(words, "alias.*")) call.isClear = false;
   auto rest = words.subspan(1);  // without the options in front of git's own command
-  while (!rest.empty() && isOption(rest[0]) && rest[0].text != "--version") {
+  while (!rest.empty() && isOption(rest[0])) {
     rest = rest.subspan(std::min<std::size_t>(isOneOf(rest[0].text, beforeValue) ? 2 : 1, rest.size()));
   }
   if (!rest.empty() && !rest[0].isFixed) call.isClear = false;

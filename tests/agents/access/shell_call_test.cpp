@@ -426,6 +426,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "git config core.hooksPath x",
       "git config --global user.name",
       "git config --add remote.origin.fetch x",
+      "git config pack.threads 1",
       "git config --unset-all core.hooksPath",
       "git reflog expire --expire=now --all",
       "git lfs unlock --force hero.psd",
