@@ -113,11 +113,6 @@ void CompletionAdapter::leave(const std::string& segmentID) {
   working_.erase(segmentID);
 }
 
-Result<> CompletionAdapter::close() {
-  tasks_.stop();
-  return {};
-}
-
 Result<SessionHandle> CompletionAdapter::resume(const Context&, const ExecutionRequest&) {
   return fail("provider does not support resume");
 }

@@ -29,7 +29,6 @@ class CompletionAdapter : public Adapter {
   Result<ProviderInstance> describe(const Context&) override { return describe_(); }
   Result<SessionHandle> start(const Context& context, const ExecutionRequest& request) override;
   Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override;
-  Result<> close() override;
 
  private:
   class Answer;

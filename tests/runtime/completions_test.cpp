@@ -39,7 +39,6 @@ class CompletionsTest : public testing::Test {
     need(addBuiltInAdapters(adapters, patience, models));
     adapters.complete();
   }
-  void TearDown() override { need(adapters.close()); }
 
   Provider provider(std::string_view id) { return need(adapters.resolve(patience, id)); }
 
@@ -225,7 +224,7 @@ TEST_F(CompletionsTest, NothingIsToldAfterTheEndOfATurnsContext) {
     while (fakes::sayText(reply, "a") && request.context.sleep(100us)) ++said;
   };
   auto local = provider("local-desktop").adapter;
-  for (bool closed : {false, true}) {
+  for (bool isGone : {false, true}) {
     auto context = life.child();
     model.then(talks);
     auto turn = need(local->start(context, request()));
@@ -233,11 +232,11 @@ TEST_F(CompletionsTest, NothingIsToldAfterTheEndOfATurnsContext) {
     EXPECT_THAT(next(turn), StartsWith("message.delta a"));
     for (said = 0; said < 100 && patience.sleep(1ms);) {  // more than fit into the queue
     }
-    closed ? need(local->close()) : context.cancel();
+    if (isGone) adapters.renew(), local.reset();
+    context.cancel();
     auto events = rest(turn);
     EXPECT_THAT(events, Each(AnyOf(StartsWith("message.delta a"), "closed")));
   }
-  EXPECT_TRUE(local->start(life, request()).error().is(errors::closed));
 }
 
 TEST_F(CompletionsTest, ATurnTellsWhyALocalModelIsSilent) {

@@ -21,7 +21,6 @@ class DescribedAdapter : public Adapter {
   }
   Result<SessionHandle> start(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
   Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
-  Result<> close() override { return fail("{} stays", instance.id); }
 
   ProviderInstance instance;
   std::atomic<bool> hangs = false;  // when it is asked again

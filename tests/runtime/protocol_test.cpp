@@ -191,10 +191,6 @@ TEST(AdapterRegistry, WaitsForProvidersThatAreStillBeingMade) {
   registry.renew();
   EXPECT_TRUE(registry.adapters().empty());
   EXPECT_FALSE(registry.resolve(context.within(1ms), "a"));
-  late->instance.id = "a";
-  need(registry.add(context, late));
-  EXPECT_EQ(reasonOf(registry.close()), "a stays");
-  EXPECT_TRUE(registry.adapters().empty());
 }
 
 TEST(AdapterRegistry, ASlowProviderHoldsUpNobodyElse) {

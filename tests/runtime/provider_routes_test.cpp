@@ -89,7 +89,7 @@ TEST_F(ProviderRoutesTest, AProviderThatHangsHoldsUpNobodyElse) {
   EXPECT_EQ(diagnosis["providers"][1]["health"]["state"], "ready");
   EXPECT_EQ(ask("GET", "/ai-runtime/provider-instance")["instances"].size(), 2u);
 
-  (void)adapters.close();  // as after a sign-in: they are being made again
+  adapters.renew();  // as after a sign-in: they are being made again
   diagnosis = ask("GET", "/ai-runtime/doctor");
   EXPECT_FALSE(diagnosis["ok"]);
   EXPECT_EQ(call("GET", "/health/providers").status, 503);

@@ -101,7 +101,7 @@ TEST_F(TurnRecoveryTest, AMessageBehindARestartIsRefusedAtOnceOrTaken) {
   constexpr auto next = R"({"requestId":"r2","input":"and now?"})";
   auto session = cutOff();
   auto daemon = start();
-  need(daemon->adapters.close());  // they are being made, which takes longer than anybody waits
+  daemon->adapters.renew();  // they are being made, which takes longer than anybody waits
   daemon->startLoops();
   auto reply = daemon->ask("POST", session + "/turn", next);
   EXPECT_EQ(reply.status, 409);
@@ -175,7 +175,7 @@ TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
 TEST_F(TurnRecoveryTest, ATurnCanBeStoppedBeforeItsAgentIsThere) {
   auto session = cutOff();
   auto daemon = std::make_unique<TurnsDaemon>(folder.path(), cloud.apiBase(), agent, TurnRunner::Limits{});
-  need(daemon->adapters.close());  // they are being made
+  daemon->adapters.renew();  // they are being made
   fakes::Recorder stop;
   std::jthread impatient([&] { stop = daemon->ask("POST", session + "/stop"); });
   daemon->startLoops();

@@ -28,7 +28,7 @@ bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= 
 }  // namespace
 
 AgentProvider::AgentProvider(Options options)
-    : options_(std::move(options)), refreshed_(life_, "agent models", [this](const Context& context) {
+    : options_(std::move(options)), refreshed_(Context(), "agent models", [this](const Context& context) {
         return refresh(context.within(refreshTime));
       }) {}
 
@@ -64,7 +64,6 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
 }
 
 Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context& context) {
-  if (life_.ended()) return fail(errors::closed, "managed provider is closed");
   auto health = managedHealth(options_.setup(context), options_.compatibility);
   if (health.state == "ready" && !refreshed_.isAsked() && refreshed_.renew().await(context)) {
     if (auto instance = refreshed_.last()) return *instance;
@@ -133,27 +132,12 @@ Result<runtime::ProviderInstance> AgentProvider::askProgram(const Context& conte
   return fail("it can't be understood");
 }
 
-AgentProvider::Inner AgentProvider::current() const {
-  std::lock_guard lock(mutex_);
-  return inner_;
-}
-
 Result<AgentProvider::Inner> AgentProvider::inner(const Context& context) {
   auto held = TRY(building_.take(context));
-  if (life_.ended()) return fail(errors::closed, "managed provider is closed");
   bool isOutdated = options_.isOutdated();
-  if (auto agent = current(); agent && agent->usable()) {
-    if (!isOutdated && !agent->refused()) return agent;
-    // It ends with the last of its turns, also when there can't be another one now.
-    std::lock_guard lock(mutex_);
-    inner_.reset();
-  }
-  auto built = TRY(options_.build());
-  std::unique_lock lock(mutex_);
-  auto earlier = std::exchange(inner_, built);  // its program has ended; turns of it may still be read to their end
-  lock.unlock();
-  if (earlier) (void)earlier->close();  // it has nothing left to end
-  return built;
+  if (inner_ && inner_->usable() && !inner_->refused() && !isOutdated) return inner_;
+  inner_.reset();  // it ends with the last of its turns, also when there can't be another one now
+  return inner_ = TRY(options_.build());
 }
 
 Result<AgentProvider::Inner> AgentProvider::ready(const Context& context) {
@@ -195,15 +179,6 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
   if (begun && !known.empty()) begun->nativeSessionRef += '\n' + known;
   if (begun) begun->turn = keeping({weak_from_this().lock(), std::move(agent), std::move(begun->turn)});
   return begun;
-}
-
-Result<> AgentProvider::close() {
-  life_.cancel();  // first: who builds or refreshes stops waiting
-  auto held = building_.take(Context());
-  std::unique_lock lock(mutex_);
-  auto agent = std::exchange(inner_, nullptr);
-  lock.unlock();
-  return agent ? agent->close() : Result<>();
 }
 
 }  // namespace pelora::agents

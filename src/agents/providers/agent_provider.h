@@ -38,12 +38,10 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
     Duration patience = 2s;  // that describe() waits for the models of a program that has never listed them
   };
   explicit AgentProvider(Options options);
-  ~AgentProvider() override { (void)close(); }  // a failure has no consequence any more
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<> close() override;
 
   // Asks the program for its models. While that is being done already, what is known so far comes back at once. A
   // program that fails is no error here: its description has the failure.
@@ -63,14 +61,13 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, Begin how);
   Result<Inner> ready(const Context& context);
   Result<Inner> inner(const Context& context);
-  Inner current() const;
 
   const Options options_;
-  const Context life_;
 
-  TaskLock building_;
-  mutable std::mutex mutex_;
+  TaskLock building_;  // for what follows
   Inner inner_;
+
+  mutable std::mutex mutex_;  // for what follows
   Time lastAttemptAt_;
 
   KeptAnswer<runtime::ProviderInstance> refreshed_;  // last: it works on the others

@@ -82,7 +82,7 @@ struct SessionHandle {
 // There is one turn a segment: let its queue close before the next one starts.
 class Adapter {
  public:
-  virtual ~Adapter() = default;
+  virtual ~Adapter() = default;  // ends what runs
 
   // May run programs and take ten seconds: never under a lock.
   virtual Result<ProviderInstance> describe(const Context& context) = 0;
@@ -91,9 +91,6 @@ class Adapter {
   // Goes on where the request's resumeCursor left off. Fails with forgottenSession() when the agent doesn't know that,
   // and only then can the request begin anew.
   virtual Result<SessionHandle> resume(const Context& context, const ExecutionRequest& request) = 0;
-
-  // Ends what runs, for good. So does the destructor.
-  virtual Result<> close() { return {}; }
 };
 
 // For a session that an agent was to go on with.

@@ -47,22 +47,11 @@ void AdapterRegistry::complete() {
 
 void AdapterRegistry::wakeWaiting() { std::exchange(changed_, Event()).set(); }
 
-AdapterRegistry::Providers AdapterRegistry::forget() {
+void AdapterRegistry::renew() {
+  Providers earlier;  // their programs end after the lock does
   std::lock_guard lock(mutex_);
   complete_ = false;
-  return std::exchange(providers_, {});
-}
-
-void AdapterRegistry::renew() { (void)forget(); }
-
-Result<> AdapterRegistry::close() {
-  Result<> outcome;
-  for (auto& [id, provider] : forget()) {
-    if (!provider.adapter) continue;
-    auto closed = provider.adapter->close();
-    if (outcome && !closed) outcome = closed;
-  }
-  return outcome;
+  earlier = std::exchange(providers_, {});
 }
 
 AdapterRegistry::ByID AdapterRegistry::adapters() const {

@@ -29,9 +29,6 @@ class AdapterRegistry : public Adapters {
   // turns: whoever has one keeps its adapter.
   void renew();
 
-  // The same, but ends them and what they do at once. Returns the first error.
-  Result<> close();
-
   ByID adapters() const;  // those that are there now
 
   Result<Provider> resolve(const Context& context, std::string_view instanceID) override;
@@ -43,7 +40,6 @@ class AdapterRegistry : public Adapters {
   // The known providers, as soon as one with this id has its adapter, or no more will be added.
   Result<Providers> await(const Context& context, const std::string& id) const;
   Result<Providers> awaitMost(const Context& context) const;
-  Providers forget();
   void wakeWaiting();
 
   const Duration patience_;

@@ -255,7 +255,7 @@ TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
   told("approval.requested");
   EXPECT_TRUE(turn->resolveApproval(life, {"7", "deny", "once"}));
   told();
-  (void)adapter->close();
+  adapter.reset();
   const std::string nothing = R"( item="" item_id="" delta_chars=0 delta_hash="" item_text_chars=0 item_text_hash="")";
   EXPECT_THAT(
       traces,

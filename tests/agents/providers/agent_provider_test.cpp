@@ -24,6 +24,7 @@ struct BreakableAgent {
 class Program : public AgentAdapter {
  public:
   explicit Program(BreakableAgent& machine) : machine_(machine), number_(++machine.built) {}
+  ~Program() override { (void)tell("end"); }
 
   bool usable() const override { return number_ > machine_.dead; }
   bool refused() const override { return machine_.refused; }
@@ -46,7 +47,6 @@ class Program : public AgentAdapter {
     }
     return note("start " + request.modelID + request.instructions);
   }
-  Result<> close() override { return tell("close"); }
 
  private:
   struct Turn : runtime::RunningTurn {
@@ -210,7 +210,7 @@ TEST_F(ManagedProvider, ARunningTurnHearsTheUserWhateverBecomesOfItsProgram) {
   machine.dead = 1;
   need(provider.start(context, {}));  // with another one
   need(turn->stop(context));
-  EXPECT_THAT(told(), ElementsAre("start ", "steer left", "close", "start ", "stop"));
+  EXPECT_THAT(told(), ElementsAre("start ", "steer left", "start ", "stop"));
 }
 
 TEST_F(ManagedProvider, ANewSignInIsForANewProgram) {
@@ -221,7 +221,8 @@ TEST_F(ManagedProvider, ANewSignInIsForANewProgram) {
     need(provider.start(context, {}));
     EXPECT_EQ(machine.built, built + 1);
     need(before->steer(context, "on"));
-    EXPECT_THAT(told(), ElementsAre("start ", "start ", "steer on")) << "the first one finishes its turn";
+    before.reset();
+    EXPECT_THAT(told(), ElementsAre("start ", "start ", "steer on", "end")) << "the first one finishes its turn";
   }
 }
 
@@ -248,7 +249,7 @@ TEST_F(ManagedProvider, ATurnOutlivesTheProviderThatAnotherHasReplaced) {
   need(turn->steer(context, "on"));
   EXPECT_THAT(told(), ElementsAre("start ", "steer on"));
   turn.reset();
-  EXPECT_THAT(told(), ElementsAre("close"));
+  EXPECT_THAT(told(), ElementsAre("end"));
 }
 
 TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
@@ -259,25 +260,21 @@ TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
   machine.starts = true;
   need(provider.start(context, {}));
   EXPECT_EQ(machine.built, 2);
-  EXPECT_THAT(told(), ElementsAre("start ", "close", "start "));
+  EXPECT_THAT(told(), ElementsAre("start ", "end", "start "));
 }
 
 TEST_F(ManagedProvider, ATurnThatCouldNotBeginGetsANewProgram) {
   machine.endsEarly = true;
   need(provider.start(context, {}));
   EXPECT_EQ(machine.built, 2);
-  EXPECT_THAT(told(), ElementsAre("close", "start "));
+  EXPECT_THAT(told(), ElementsAre("end", "start "));
 }
 
-TEST_F(ManagedProvider, AClosedOneHoldsUpNobody) {
+TEST_F(ManagedProvider, OneThatHasGoneWaitsForNoProgram) {
   machine.slow = true;
-  Tasks tasks;
-  need(tasks.start("refresh", [&](const Context& own) { (void)provider.refreshCatalogue(own); }));
+  AgentProvider leaving(options());
+  (void)leaving.describe(context.within(10ms));
   while (machine.described == 0) need(context.sleep(1ms));
-  need(provider.close());
-  tasks.finish(context);
-  EXPECT_EQ(provider.start(context, {}).error().text(), "managed provider is closed");
-  EXPECT_EQ(provider.refreshCatalogue(context).error().text(), "managed provider is closed");
 }
 
 }  // namespace

@@ -176,12 +176,11 @@ void ClaudeAdapter::stop(const std::string& sessionID) {
   if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
 }
 
-Result<> ClaudeAdapter::close() {
+ClaudeAdapter::~ClaudeAdapter() {
   turns_.cancel();
   turns_.finish(Context().within(closeTime));
   helper_->close();
   turns_.stop();
-  return {};
 }
 
 }  // namespace pelora::agents

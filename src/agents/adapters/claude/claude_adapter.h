@@ -22,12 +22,11 @@ class ClaudeAdapter : public AgentAdapter {
  public:
   using AgentAdapter::start;
   static Result<std::shared_ptr<ClaudeAdapter>> start(ClaudeOptions options);
-  ~ClaudeAdapter() override { (void)close(); }
+  ~ClaudeAdapter() override;
 
   bool usable() const override { return !helper_->ended(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<> close() override;
 
  private:
   ClaudeAdapter(ClaudeOptions options, std::unique_ptr<ClaudeHelper> helper)

@@ -38,11 +38,10 @@ Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) 
 CodexAdapter::CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex)
     : options_(std::move(options)), codex_(std::move(codex)) {}
 
-Result<> CodexAdapter::close() {
+CodexAdapter::~CodexAdapter() {
   for (const auto& turn : turns_.all()) turn->endSilently();
   codex_->close();
   turns_.stop();
-  return {};
 }
 
 void CodexAdapter::greet() {

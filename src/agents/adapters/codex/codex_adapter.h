@@ -26,12 +26,11 @@ class CodexAdapter : public AgentAdapter {
   using AgentAdapter::start;
   // Starts codex, and doesn't wait for its answer.
   static Result<std::shared_ptr<CodexAdapter>> start(CodexOptions options);
-  ~CodexAdapter() override { (void)close(); }
+  ~CodexAdapter() override;
 
   bool usable() const override { return !codex_->ended(); }
   bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<> close() override;
 
  private:
   using Turn = std::shared_ptr<CodexTurn>;

@@ -63,11 +63,10 @@ CursorAdapter::CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProce
       capabilities_(atLeast(options_.instance.capabilities)),
       cursor_(std::move(cursor)) {}
 
-Result<> CursorAdapter::close() {
+CursorAdapter::~CursorAdapter() {
   turns_.cancel();
   cursor_->close();
   turns_.stop();
-  return {};
 }
 
 void CursorAdapter::greet() {

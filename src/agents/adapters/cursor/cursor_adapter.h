@@ -25,12 +25,11 @@ class CursorAdapter : public AgentAdapter {
   using AgentAdapter::start;
   // Starts Cursor, and doesn't wait for its answer.
   static Result<std::shared_ptr<CursorAdapter>> start(CursorOptions options);
-  ~CursorAdapter() override { (void)close(); }
+  ~CursorAdapter() override;
 
   bool usable() const override { return !cursor_->ended(); }
   bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<> close() override;
 
  private:
   CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor);

@@ -79,11 +79,6 @@ Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& conte
   return instance;
 }
 
-Result<> OpencodeAdapter::close() {
-  turns_.stop();
-  return {};
-}
-
 Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                       bool resumed) {
   TRY(runtime::validateRequest(request, options_.instance.capabilities));

@@ -23,10 +23,8 @@ struct OpencodeOptions : AdapterOptions {
 class OpencodeAdapter : public AgentAdapter {
  public:
   explicit OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)), turns_(options_.idle) {}
-  ~OpencodeAdapter() override { (void)close(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
-  Result<> close() override;
 
   bool hasTurns() const { return !turns_.all().empty(); }
 
