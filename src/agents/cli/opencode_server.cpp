@@ -14,10 +14,10 @@ constexpr auto longestSilence = 10s;
 }  // namespace
 
 ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options options)
-    : launcher_(launcher), options_(std::move(options)), life_(launcher.bridge().context().child()) {}
+    : launcher_(launcher), options_(std::move(options)) {}
 
 Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
-  auto open = context.endingWith(life_);
+  auto open = context.endingWith(launcher_.bridge().context());
   auto held = TRY(lock_.take(open));
   if (open.ended()) return fail(open.cause());
   calledAt_ = Clock::now();
@@ -95,11 +95,6 @@ void ManagedOpenCodeServer::stop() {
   end();
 }
 
-void ManagedOpenCodeServer::close() {
-  life_.cancel(Error("the OpenCode server is closed", errors::closed));
-  stop();
-}
-
 void ManagedOpenCodeServer::end() {
   if (!server_) return;
   running_.cancel(Error("the OpenCode server has ended", errors::closed));
@@ -108,7 +103,7 @@ void ManagedOpenCodeServer::end() {
 }
 
 void ManagedOpenCodeServer::endLeftCommands() {
-  auto held = lock_.take(life_);
+  auto held = lock_.take(launcher_.bridge().context());
   calledAt_ = Clock::now();  // the turn ends only now
   ++calls_;
   if (held && server_) mark_.endLeftBy(server_->pid());

@@ -20,7 +20,7 @@ class ManagedOpenCodeServer {
     std::function<void(std::string_view line)> log;  // what the server says
   };
   ManagedOpenCodeServer(const Launcher& launcher, Options options);
-  ~ManagedOpenCodeServer() { close(); }
+  ~ManagedOpenCodeServer() { stop(); }
 
   // The server's address once it answers, with a login that only this process knows: a secret, then. A caller who
   // stops waiting leaves the server to the next one.
@@ -36,9 +36,6 @@ class ManagedOpenCodeServer {
   // Ends what agents have left running in the background. Only while there is no turn.
   void endLeftCommands();
 
-  // For good. Whoever waits in ensure() fails.
-  void close();
-
  private:
   Result<> start();
   void end();
@@ -47,7 +44,6 @@ class ManagedOpenCodeServer {
 
   const Launcher& launcher_;
   const Options options_;
-  const Context life_;
   const ProcessMark mark_;  // the commands of agents run in sessions of their own
 
   TaskLock lock_;  // taken for all that follows

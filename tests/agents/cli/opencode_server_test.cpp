@@ -31,9 +31,8 @@ TEST_F(OpenCodeServer, IsSharedAndReplacedWhenItHasDied) {
   (void)http::fetch(patience, {.url = address + "/crash"});
   auto next = server.ensure(patience).value();
   EXPECT_NE(next, address);
-  server.close();
+  server.stop();
   EXPECT_FALSE(http::fetch(patience, {.url = next}));
-  EXPECT_EQ(server.ensure(patience).error().text(), "the OpenCode server is closed");
 }
 
 TEST_F(OpenCodeServer, RestsWhenNobodyNeedsIt) {
@@ -95,11 +94,11 @@ TEST_F(OpenCodeServer, EndsWhatAgentsHaveLeftInTheBackgroundAndNotItsOwnHelpers)
   };
   EXPECT_FALSE(runs("left"));
   EXPECT_TRUE(runs("helper"));
-  server.close();
+  server.stop();
   EXPECT_FALSE(runs("helper"));
 }
 
-TEST_F(OpenCodeServer, FailsAtOnceWhenItEndsOrIsClosedWhileItStarts) {
+TEST_F(OpenCodeServer, FailsAtOnceWhenItOrTheBridgeEndsWhileItStarts) {
   program("path/opencode", "exit 1");
   ManagedOpenCodeServer broken(launcher, options());
   EXPECT_EQ(broken.ensure(patience).error().text(), "opencode did not become ready: the OpenCode server has ended");
@@ -107,11 +106,11 @@ TEST_F(OpenCodeServer, FailsAtOnceWhenItEndsOrIsClosedWhileItStarts) {
   program("path/opencode", "touch \"$HOME/started\"; exec sleep 100");
   ManagedOpenCodeServer slow(launcher, options());
   Tasks others;
-  ASSERT_TRUE(others.start("close", [&](const Context&) {
+  ASSERT_TRUE(others.start("end", [&](const Context&) {
     while (!fs::exists(home() / "started")) (void)patience.sleep(1ms);
-    slow.close();
+    launcher.bridge().context().cancel();
   }));
-  EXPECT_EQ(slow.ensure(patience).error().text(), "opencode did not become ready: the OpenCode server is closed");
+  EXPECT_TRUE(slow.ensure(patience).error().is(errors::cancelled));
 }
 
 }  // namespace
