@@ -55,10 +55,6 @@ std::optional<std::int64_t> Row::maybeNumber(int column) const {
   return isNull(column) ? std::nullopt : std::optional(number(column));
 }
 
-std::optional<std::string> Row::maybeText(int column) const {
-  return isNull(column) ? std::nullopt : std::optional(text(column));
-}
-
 struct Database::State {
   explicit State(fs::path path) : file(std::move(path)) {}
 

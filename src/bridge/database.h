@@ -84,7 +84,6 @@ class Row {
   std::string_view view(int column) const;  // text or bytes, without a copy
   Time time(int column) const;              // unset when the text is none
   std::optional<std::int64_t> maybeNumber(int column) const;
-  std::optional<std::string> maybeText(int column) const;
 
  private:
   sqlite3_stmt* statement_;

@@ -74,13 +74,11 @@ TEST_F(DatabaseTest, ReturnsValuesAsTheyWereStored) {
   const std::optional<std::string> none;
   ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES (?), (?), (?), (?), (?), (?)",
                              {odd, "", SQLBytes{odd}, none, std::int64_t(-1) << 62, 0.5}}));
-  std::vector<std::string> types;
-  std::vector<std::optional<std::string>> texts;
+  std::vector<std::string> types, texts;
   ASSERT_TRUE(database->read(context, {"SELECT typeof(text) FROM notes ORDER BY id"}, into(types, textOf(0))));
-  ASSERT_TRUE(database->read(context, {"SELECT text FROM notes ORDER BY id"},
-                             into(texts, [](const Row& row) { return row.maybeText(0); })));
+  ASSERT_TRUE(database->read(context, {"SELECT text FROM notes ORDER BY id"}, into(texts, textOf(0))));
   EXPECT_EQ(types, (std::vector<std::string>{"text", "text", "blob", "null", "integer", "real"}));
-  EXPECT_EQ(texts, (std::vector<std::optional<std::string>>{odd, "", odd, none, "-4611686018427387904", "0.5"}));
+  EXPECT_EQ(texts, (std::vector<std::string>{odd, "", odd, "", "-4611686018427387904", "0.5"}));
 }
 
 TEST_F(DatabaseTest, AStatementKeepsWhatIsOnlyMadeForIt) {
