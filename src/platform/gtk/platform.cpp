@@ -34,17 +34,11 @@ struct Backend {
   Platform all{loop, windows, pages, menus, dialogs, desktop, audio};
 };
 
-// Without a graphics device pages are drawn in software, and the web view need not look for faster ways.
-void drawInSoftwareWithoutGraphics() {
-  if (!fs::exists("/dev/dri")) ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
-}
-
 Backend* backend = nullptr;
 
 }  // namespace
 
 Platform& start(const Identity& identity) {
-  drawInSoftwareWithoutGraphics();
   ::g_set_prgname(identity.identifier.c_str());
   ::g_set_application_name(identity.name.c_str());
   backend = new Backend(identity, posix::foldersOf(identity.identifier));
