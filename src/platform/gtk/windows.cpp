@@ -199,7 +199,11 @@ void Windows::watch(const std::string& label, Window window) {
   connect(window.page, "close", [window, close](WebKitWebView* page) {
     if (*window.stage == Stage::wanted) return;
     *window.stage = Stage::closedByPage;
-    callLater(page, longestAnswer, close);
+    callLater(page, longestAnswer, [window, close] {
+      // One that has hung would go on without its window, and be told of as a crash.
+      if (*window.stage == Stage::closedByPage) ::webkit_web_view_terminate_web_process(window.page);
+      close();
+    });
     afterPage(page, close);
   });
 
