@@ -121,7 +121,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   std::string replaced;  // the commit that must still stand there, if any
   if (isBuild) {
     replaced = TRY(publishedWork(pushing, repository, phase));
-    if (!isReplaceable(pushing, repository, phase, replaced)) replaced.clear();
+    if (!replaced.empty() && !isReplaceable(pushing, repository, phase, replaced)) replaced.clear();
   } else if (commit == run.startCommit) {
     replaced = commit;  // a review that has changed nothing brings back no branch that was deleted meanwhile
   }
