@@ -171,8 +171,8 @@ TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
 
 // Its script excepts the company's own servers.
 TEST_F(PhasesTest, PushPastAProxyWhereTheServerNeedsNone) {
-  auto outcome = build();
   fakes::Variable proxy("https_proxy", "http://office:3128"), direct("no_proxy", ".test");
+  auto outcome = build();
   program("path/git",
           R"(case "$*" in *" ls-remote "*|*" push "*) echo "by $https_proxy" >> ~/ways; esac; /usr/bin/git "$@")");
   fakes::need(phases.push(context, phase(), outcome));
