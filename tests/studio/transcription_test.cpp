@@ -96,7 +96,7 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
 
 TEST_F(TranscriptionTest, HearsEachMicrophoneButNoInterpreter) {
   fs::remove(machine.home() / "tools/ffmpeg/ffmpeg");  // now it is the real one
-  for (std::string language : {"ger", "eng"}) {
+  for (std::string language : {"ger", "ger -vn", "eng"}) {
     const auto film =
         "-f lavfi -i color=s=64x64:r=5:d=2 -f lavfi -i sine=d=1,apad=pad_dur=2 -f lavfi -i sine=d=1,adelay=1000 -map 0 "
         "-map 1 -map 2 -metadata:s:a:0 language=ger -metadata:s:a:1 language=" +
@@ -109,7 +109,7 @@ TEST_F(TranscriptionTest, HearsEachMicrophoneButNoInterpreter) {
     const auto sound = read("intermediates/transcribe-audio.wav");
     EXPECT_GT(sound.size(), 16000 * 2 * 2.9) << "ended with the second";
     const auto second = sound.substr(std::min<std::size_t>(sound.size(), 16000 * 3), 16000);  // at 1.5 seconds
-    EXPECT_EQ(second.find_first_not_of('\0') != second.npos, language == "ger") << language;
+    EXPECT_EQ(second.find_first_not_of('\0') != second.npos, language != "eng") << language;
   }
 }
 

@@ -153,15 +153,13 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.colors = colorsOf(stream);
   }
   if (probed.duration == 0) probed.duration = secondsOf(answer.format["duration"]);
-  if (probed.duration == 0) {  // browsers don't tell it in what they record, but it has a last picture
+  if (probed.duration == 0 && probed.width > 0) {  // browsers don't tell it in what they record, but it has a last picture
     command.arguments = {"-v",      "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of",
                          "csv=p=0", file};
     auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
     probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
   }
-  if (probed.width > 0 && probed.height > 0) return probed;
-  return fail("probe dimensions: unexpected ffprobe output {}",
-              text::quote(text::cutBytes(text::onOneLine(output), 600)));
+  return probed;
 }
 
 }  // namespace pelora::studio

@@ -35,7 +35,7 @@ struct FilmColors {
 };
 
 struct ProbedVideo {
-  int width = 0, height = 0;           // in pixels, as it is shown: phones film upright by turning the picture
+  int width = 0, height = 0;           // in pixels, as it is shown: phones film upright; 0: it has only sound
   double stretch = 1;                  // of what is shown: the pixels of camcorders are wider than high
   double duration = 0;                 // of the pictures, in seconds; 0: the file doesn't tell
   std::vector<std::string> sound;      // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it

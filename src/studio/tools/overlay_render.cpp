@@ -172,6 +172,8 @@ Result<Render> beginRender(VideoSession& session, const Context& context, const 
   auto lock = TRY(files::lock(context, TRY(workspaceOutputPath(workspace, lockFile))));
   auto work = TRY(agents::makeToolFolder(*config));
   auto video = TRY(probeVideo(*config, context, source));
+  if (video.width == 0 || video.height == 0)
+    return fail("probe dimensions: unexpected ffprobe output \"\" - {} has no pictures", input);
   return Render{config, workspace, source, output, std::move(lock), std::move(work), video};
 }
 

@@ -108,7 +108,7 @@ Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string
 // A filter graph that mixes all who speak. Silence takes the place of sound that begins late or has gaps: all times are
 // those of the recording.
 std::string everySpeaker(ProbedVideo film) {
-  if (film.speakers.empty()) film.speakers = {0};  // a recording without pictures
+  if (film.speakers.empty()) film.speakers = {0};  // ffmpeg says then what is wrong
   // Older releases of ffmpeg end with the second but last when the first is the last. So that is a moment of silence.
   std::string graph = "anullsrc=d=0.1[silence];", tracks = "[silence]";
   for (auto track : film.speakers) {
