@@ -1,0 +1,75 @@
+#include "markup/merged_cells.h"
+
+#include "base/text.h"
+#include "markup/editor_to_markdown.h"
+#include "markup/table_grid.h"
+
+namespace pelora::markup {
+
+namespace {
+
+const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
+constexpr const char* mergedCell = "mergedCellId";  // the same for a cell and those that it covers
+const EditorNode emptyCell{.type = "tableCell", .content = {{.type = "paragraph"}}};
+
+}  // namespace
+
+bool isCovered(const EditorNode& cell) { return numberAt(cell.attrs, "colspan", 1) == 0; }
+
+Nodes withCovered(Nodes rows) {
+  TableGrid<EditorNode> grid(covered);
+  int number = 0;
+  for (const auto& row : rows) {
+    grid.beginRow();
+    for (auto cell : row.content) {
+      auto under = covered;
+      const auto width = numberAt(cell.attrs, "colspan", 1), height = numberAt(cell.attrs, "rowspan", 1);
+      if (width > 1 || height > 1) cell.attrs[mergedCell] = under.attrs[mergedCell] = ++number;
+      grid.add(std::move(cell), width, height, under);
+    }
+  }
+  auto cells = grid.take();
+  for (std::size_t i = 0; i < rows.size() && cells.size() == rows.size(); ++i) rows[i].content = std::move(cells[i]);
+  return rows;
+}
+
+std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
+  auto numberOf = [](const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); };
+  for (auto top = rows.begin(); top != rows.end(); ++top) {
+    for (std::size_t left = 0; left < top->content.size(); ++left) {
+      const auto number = numberOf(top->content[left]);
+      if (number == 0) continue;
+      auto isReached = [&](auto& row) { return left < row.content.size() && numberOf(row.content[left]) == number; };
+      auto cell = top->content[left];
+      if (isCovered(cell)) {
+        const auto first = std::find_if(before.begin(), before.end(), isReached);
+        if (first == before.end() || isCovered(first->content[left])) {  // a new row has come of one that went
+          top->content[left] = emptyCell;
+          continue;
+        }
+        cell = first->content[left];
+      }
+      const auto shown = editorToMarkdown(cell);
+      auto end = std::find_if(rows.rbegin(), rows.rend(), isReached).base();
+      auto isAdded = [&](auto& row) {
+        return left < row.content.size() && json::encode(row.content[left]) == json::encode(emptyCell);
+      };
+      if (end - top > 1) end = std::find_if_not(end, rows.end(), isAdded);
+      for (auto row = top; row != end; ++row) {
+        const auto width = std::size_t(numberAt(cell.attrs, "colspan", 1));
+        for (auto i = left; i < std::min(left + width, row->content.size()); ++i) {
+          auto text = editorToMarkdown(row->content[i]);
+          if (!text::isBlank(text) && text != shown) return {};
+          row->content[i] = covered;
+        }
+      }
+      if (end - top != numberAt(cell.attrs, "rowspan", 1)) cell.attrs["rowspan"] = end - top;
+      cell.attrs.erase(mergedCell);
+      top->content[left] = std::move(cell);
+    }
+  }
+  for (auto& row : rows) std::erase_if(row.content, [](auto& cell) { return cell.attrs == covered.attrs; });
+  return rows;
+}
+
+}  // namespace pelora::markup
