@@ -12,6 +12,19 @@ const EditorNode covered{.type = "tableCell", .attrs = {{"colspan", 0}}};
 constexpr const char* mergedCell = "mergedCellId";  // the same for a cell and those that it covers
 const EditorNode emptyCell{.type = "tableCell", .content = {{.type = "paragraph"}}};
 
+int numberOf(const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); }
+
+// How many of the cells the first one reaches over: to the last that it covers, and empty ones that were added behind.
+std::ptrdiff_t lengthOf(const Nodes& cells) {
+  auto isSame = [&](auto& cell) { return numberOf(cell) == numberOf(cells[0]); };
+  auto isAdded = [](auto cell) {
+    cell.type = emptyCell.type;
+    return json::encode(cell) == json::encode(emptyCell);
+  };
+  const auto end = std::find_if(cells.rbegin(), cells.rend(), isSame).base();
+  return std::find_if_not(end, end - cells.begin() > 1 ? cells.end() : end, isAdded) - cells.begin();
+}
+
 }  // namespace
 
 bool isCovered(const EditorNode& cell) { return numberAt(cell.attrs, "colspan", 1) == 0; }
@@ -34,7 +47,6 @@ Nodes withCovered(Nodes rows) {
 }
 
 std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
-  auto numberOf = [](const EditorNode& cell) { return numberAt(cell.attrs, mergedCell, 0); };
   for (auto top = rows.begin(); top != rows.end(); ++top) {
     for (std::size_t left = 0; left < top->content.size(); ++left) {
       const auto number = numberOf(top->content[left]);
@@ -49,21 +61,21 @@ std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
         }
         cell = first->content[left];
       }
+      Nodes below;
+      for (auto row = top; row != rows.end() && left < row->content.size(); ++row) below.push_back(row->content[left]);
+      const auto height = lengthOf(below),
+                 width = lengthOf({top->content.begin() + std::ptrdiff_t(left), top->content.end()});
       const auto shown = editorToMarkdown(cell);
-      auto end = std::find_if(rows.rbegin(), rows.rend(), isReached).base();
-      auto isAdded = [&](auto& row) {
-        return left < row.content.size() && json::encode(row.content[left]) == json::encode(emptyCell);
-      };
-      if (end - top > 1) end = std::find_if_not(end, rows.end(), isAdded);
-      for (auto row = top; row != end; ++row) {
-        const auto width = std::size_t(numberAt(cell.attrs, "colspan", 1));
-        for (auto i = left; i < std::min(left + width, row->content.size()); ++i) {
+      for (auto row = top; row != top + height; ++row) {
+        for (auto i = left; i < std::min(left + std::size_t(width), row->content.size()); ++i) {
           auto text = editorToMarkdown(row->content[i]);
           if (!text::isBlank(text) && text != shown) return {};
           row->content[i] = covered;
         }
       }
-      if (end - top != numberAt(cell.attrs, "rowspan", 1)) cell.attrs["rowspan"] = end - top;
+      for (auto [name, length] : {std::pair("rowspan", height), {"colspan", width}}) {
+        if (length != numberAt(cell.attrs, name, 1)) cell.attrs[name] = length;
+      }
       cell.attrs.erase(mergedCell);
       top->content[left] = std::move(cell);
     }

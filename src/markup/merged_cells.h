@@ -8,9 +8,9 @@ namespace pelora::markup {
 Nodes withCovered(Nodes rows);
 bool isCovered(const EditorNode& cell);
 
-// The other way, for rows that were changed since, from those of `before`. Merged cells reach down to the last that
-// they cover, also over those that were added between, and over empty ones that were added right below. One whose row
-// has gone stands in the next. Nothing when other words would be covered.
+// The other way, for rows that were changed since, from those of `before`. A merged cell reaches to the last that it
+// covers, also over those that were added between, and over empty ones that were added right behind. One whose row or
+// column has gone stands in the next. Nothing when other words would be covered.
 std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before);
 
 }  // namespace pelora::markup

@@ -289,5 +289,31 @@ TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
   EXPECT_EQ(editorToMarkdown(editDocument(cities, wider).body), wider) << "a new column has other cells' words";
 }
 
+TEST(EditedDocument, MergedCellsReachOverTheColumnsThatAreThere) {
+  auto table = [](int width, const Texts& years) {
+    Texts cells;
+    for (const auto& year : years) cells.push_back(node("tableCell", {line(year)}));
+    return page({node(
+        "table", {node("tableRow", {node("tableHeader", {line("Sales")}, fmt::format(R"({{"colspan":{}}})", width)),
+                                    node("tableHeader", {line("Cost")})}),
+                  node("tableRow", cells)})});
+  };
+  const auto before = table(3, {"2025", "2026", "2027", "9 €"});
+  const std::tuple<const char*, int, Texts> cases[] = {
+      {"| Sales |  |  |  | Cost |\n| --- | --- | --- | --- | --- |\n| 2025 | new | 2026 | 2027 | 9 € |\n",
+       4,
+       {"2025", "new", "2026", "2027", "9 €"}},
+      {"| Sales |  |  |  | Cost |\n| --- | --- | --- | --- | --- |\n| 2025 | 2026 | 2027 | new | 9 € |\n",
+       4,
+       {"2025", "2026", "2027", "new", "9 €"}},
+      {"| Sales |  | Cost |\n| --- | --- | --- |\n| 2025 | 2027 | 9 € |\n", 2, {"2025", "2027", "9 €"}},
+      {"|  |  | Cost |\n| --- | --- | --- |\n| 2026 | 2027 | 9 € |\n", 2, {"2026", "2027", "9 €"}},
+  };
+  for (const auto& [written, width, years] : cases) {
+    auto [body, lost] = editDocument(before, written);
+    EXPECT_EQ(lost ? "lost" : body, table(width, years)) << written;
+  }
+}
+
 }  // namespace
 }  // namespace pelora::markup

@@ -142,7 +142,7 @@ TEST_F(Supervised, TellsPagesWhatTheBridgeSaysAndStartsItAgain) {
 
 TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
   FakeBridge bridge;
-  begin("echo ready; sleep 0.2; echo finished > work\n");
+  begin("echo ready; sleep 1; echo finished > work\n");
   EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
   home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", bridge.server.port()));
   running->stop();
