@@ -346,7 +346,7 @@ TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
   std::optional<OpencodeAdapter> impatient;
   auto& silence = options.longestSilence;
   bool waits = false;                                              // for the user, who may take their time
-  for (silence = 100ms; !waits && silence < 1min; silence *= 2) {  // a slow machine needs some of it
+  for (silence = 500ms; !waits && silence < 1min; silence *= 2) {  // a slow machine needs some of it
     impatient.emplace(options);
     turn = fakes::need(impatient->start(life, request()));
     while (!server.heard().starts_with("POST /session/" + turn.nativeSessionRef)) {  // the prompt, or the end
