@@ -1,0 +1,145 @@
+#include "wiki/replaced_words.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace pelora::wiki {
+
+namespace {
+
+// How the first line begins that isn't empty: with blanks and "> ", and then with the sign of an item or a row.
+struct Beginning {
+  explicit Beginning(std::string_view text) {
+    static const RE2 line(R"(^(?:[ >]*\n)*([ >]*)((?:(?:[-+*]|\d+[.)]) +|\|)?))");
+    RE2::PartialMatch(text, line, &margin, &sign);
+  }
+  std::string margin, sign;
+};
+
+// Where a text belongs below a line: in its item or, where a list ends there, in what holds the next line as well.
+std::string marginBelow(const Beginning& line, std::string_view behind) {
+  static const RE2 nextItem(R"(^.*\n[ >]*(?:[-+*]|\d+[.)]) )");
+  auto margin = line.margin + std::string(line.sign.size(), ' ');
+  if (RE2::PartialMatch(behind, nextItem)) return margin;
+  const Beginning next(behind.substr(std::min(behind.find('\n'), behind.size())));
+  return {margin.begin(), std::ranges::mismatch(margin, next.margin).in1};
+}
+
+// The end of the line in `written` that has most of an item at the ends of its text.
+std::size_t lineMostLike(std::string_view item, std::string_view written) {
+  auto textOf = [](std::string_view line) {
+    const Beginning beginning(line);
+    return line.substr(beginning.margin.size() + beginning.sign.size());
+  };
+  const auto text = textOf(item);
+  std::size_t end = 0, found = 0;
+  std::ptrdiff_t most = -1;
+  for (auto line : text::split(written, "\n")) {
+    const auto other = textOf(line);
+    auto first = std::ranges::mismatch(text, other).in1 - text.begin();
+    auto last = std::mismatch(text.rbegin(), text.rend(), other.rbegin(), other.rend()).first - text.rbegin();
+    end += line.size();
+    if (first + last > most) most = first + last, found = end;
+    ++end;
+  }
+  return found;
+}
+
+// What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
+// those around do, or they tear it apart. Few write them so. They stay together: all go where the first one belongs.
+std::string writtenAt(std::string_view text, std::string_view& found, std::string written) {
+  const auto end = written.find('\n');
+  if (end == written.npos || found.find('\n') != found.npos) return written;
+  const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
+  const auto behind = text.substr(place + found.size());
+  const Beginning line(text.substr(begin)), added(std::string_view(written).substr(end));
+  bool isCell =
+      line.sign == "|" && written.find('|') == written.npos && behind.substr(0, behind.find('\n')).ends_with('|');
+  if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
+
+  bool isBeside = !line.sign.empty() && !added.sign.empty();
+  auto margin = isBeside || !added.margin.empty() ? line.margin : marginBelow(line, behind);
+  bool isComplete = place < begin + line.margin.size() || added.margin.starts_with(margin);
+  if (!isComplete) {
+    static const RE2 emptyLine(R"((?m)^([ >]*?) +$)");
+    written = text::replaceAll(std::move(written), "\n", "\n" + margin);
+    RE2::GlobalReplace(&written, emptyLine, "\\1");
+  }
+  if (!isBeside || added.margin.size() > line.margin.size()) return written;
+  const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(line.margin)));
+  std::string rest;  // of the item, which stays with it
+  RE2::PartialMatch(behind, within, &rest);
+  const auto own = lineMostLike(found, written);  // others may have been added before it
+  found = {found.data(), found.size() + rest.size()};
+  return written.insert(own, rest);
+}
+
+// What to replace where a part is named. Models mind neither the sign before it nor the line feed behind it: in the
+// place of "Call Ana" they write "- [x] Call Ana", one line feed more would cut a table in two, and so would what is
+// left of a line that goes.
+std::string_view placeOf(std::string_view text, std::string_view part, std::string& written) {
+  static const RE2 beginning(R"([ >]*((?:(?:#+|[-+*]|\d+[.)]) +)?)((?:\[[ x]\] +)?))"),
+      sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )");
+  auto place = std::size_t(part.data() - text.data()), end = place + part.size();
+  const auto line = text.substr(0, place).rfind('\n') + 1;
+  const auto next = part.ends_with('\n') ? end - 1 : text.find_first_not_of(' ', end);
+  const auto lineEnd = std::min(next, text.size() - 1) + 1;  // if no words follow
+  std::string own, box;
+  bool isFirst = RE2::FullMatch(text.substr(line, place - line), beginning, &own, &box);
+  if (isFirst && RE2::PartialMatch(written, sign)) {
+    const auto twice = written[0] == '[' ? box : own + box;
+    bool isSame = std::isdigit(twice[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
+    if (isSame) place -= twice.size();
+  }
+  bool endsLine = !text::isBlank(part) && text::isBlank(text.substr(end, lineEnd - end));
+  if (endsLine) {
+    written.erase(written.find_last_not_of('\n') + 1);
+    if (isFirst && written.empty()) return text.substr(line, lineEnd - line);
+    if (!written.ends_with(' ')) end = text.find_last_not_of('\n', end - 1) + 1;  // else the next line joins this
+  }
+  return text.substr(place, end - place);
+}
+
+// Replaces all that `next` finds in its first group, and gives in how many places.
+int replaceEach(std::string& text, const RE2& next, const std::string& written) {
+  std::string edited;
+  std::size_t copied = 0;
+  int places = 0;
+  re2::StringPiece rest(text), found;
+  while (RE2::FindAndConsume(&rest, next, &found)) {
+    if (found.empty()) continue;
+    ++places;
+    auto lines = written;
+    auto place = placeOf(text, {found.data(), found.size()}, lines);
+    auto begin = std::size_t(place.data() - text.data());
+    if (begin < copied) continue;
+    edited.append(text, copied, begin - copied).append(writtenAt(text, place, std::move(lines)));
+    copied = begin + place.size();
+  }
+  text = edited.append(text, copied);
+  return places;
+}
+
+}  // namespace
+
+int replaceWords(std::string& text, const std::string& replaced, const std::string& written, bool isEverywhere,
+                 const markup::EditorStyle& style) {
+  std::string address =
+      R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
+  for (const auto& [name, whom] : style.mentions) address.insert(0, RE2::QuoteMeta(name) + '|');  // "@Ana Li" first
+  static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
+  // Models write the signs of their keyboard for blanks that don't break and for quotation marks, and "12. May" as
+  // people see it.
+  static constexpr std::pair<const char*, const char*> signs[] = {
+      {"\\ ", "[ \u00A0\u202F]"}, {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
+  auto words = "(" + RE2::QuoteMeta(replaced) + ")";
+  for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
+  bool isOfAddress = RE2::PartialMatch(replaced, partOfAddress);
+  auto places = isOfAddress ? 0 : replaceEach(text, fmt::format("{}|{}", address, words), written);
+  return places > 0 || (isEverywhere && !isOfAddress) ? places : replaceEach(text, words, written);
+}
+
+}  // namespace pelora::wiki
