@@ -54,11 +54,13 @@ struct PageNotification {
 void onSignal(GDBusConnection*, const char*, const char*, const char*, const char* signal, GVariant* arguments,
               gpointer data) {
   auto [notification, number] = *static_cast<PageNotification*>(data);
+  if (number.wait_for(0s) != std::future_status::ready) return;  // another program's
   guint32 meant = 0;
   ::g_variant_get_child(arguments, 0, "u", &meant);
   if (meant != number.get()) return;
-  std::string_view(signal) == "ActionInvoked" ? ::webkit_notification_clicked(notification.get())
-                                              : ::webkit_notification_close(notification.get());
+  const std::string_view what(signal);
+  if (what == "ActionInvoked") ::webkit_notification_clicked(notification.get());
+  if (what == "NotificationClosed") ::webkit_notification_close(notification.get());
 }
 
 }  // namespace

@@ -131,9 +131,7 @@ TEST(Notifications, BringTheirPageForwardWhenTheyAreClicked) {
   EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("notifying", script); }));
   ASSERT_EQ(desktop.notifications.pop(limit), "News: all");
   EXPECT_FALSE(isInFront());
-  desktop.clickNotification();
-  while (!isInFront() && !limit.ended()) {
-  }
+  while (!isInFront() && !limit.ended()) desktop.clickNotification();
   EXPECT_TRUE(isInFront());
 }
 

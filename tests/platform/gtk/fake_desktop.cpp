@@ -59,8 +59,10 @@ void Desktop::onCall(GDBusConnection*, const char*, const char*, const char*, co
 }
 
 void Desktop::clickNotification() {
-  ::g_dbus_connection_emit_signal(bus_, nullptr, "/org/freedesktop/Notifications", "org.freedesktop.Notifications",
-                                  "ActionInvoked", ::g_variant_new("(us)", 1, "default"), nullptr);
+  for (auto* signal : {"ActivationToken", "ActionInvoked"}) {
+    ::g_dbus_connection_emit_signal(bus_, nullptr, "/org/freedesktop/Notifications", "org.freedesktop.Notifications",
+                                    signal, ::g_variant_new("(us)", 1, "default"), nullptr);
+  }
 }
 
 GVariant* Desktop::onRead(GDBusConnection*, const char*, const char*, const char*, const char*, GError**, gpointer) {
