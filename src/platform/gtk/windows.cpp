@@ -207,17 +207,17 @@ void Windows::watch(const std::string& label, Window window) {
     afterPage(page, close);
   });
 
-  // When the user stays, the view closes the page all the same, unless that goes on within 50 ms.
-  auto leave = [window](bool leaves) {
-    leaves ? void(*window.stage = Stage::closedByPage) : window.enter(Stage::wanted);
-  };
-  auto onQuestion = [this, leave, frame = window.frame](WebKitWebView*, WebKitScriptDialog* question) {
+  auto onQuestion = [this, window](WebKitWebView*, WebKitScriptDialog* question) {
     auto type = ::webkit_script_dialog_get_dialog_type(question);
     if (type == WEBKIT_SCRIPT_DIALOG_PROMPT) return false;
+    // A slow page asks only once the view has closed it; others may also be left for the next page.
+    const auto next = *window.stage == Stage::closedByPage ? Stage::closedByPage : Stage::open;
+    // When the user stays, the view closes the page all the same, unless that goes on within 50 ms.
+    auto leave = [window, next](bool leaves) { leaves ? void(*window.stage = next) : window.enter(Stage::wanted); };
     if (loop_.leaving() && type == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
       ::webkit_script_dialog_confirm_set_confirmed(question, true);  // nobody can be asked any more
     else
-      ask(frame, question, leave);
+      ask(window.frame, question, leave);
     return true;
   };
   connect(window.page, "script-dialog", onQuestion);

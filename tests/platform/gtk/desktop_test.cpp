@@ -277,6 +277,22 @@ TEST(Windows, LetASlowPageAskWhetherToLoseItsText) {
   EXPECT_FALSE(isOpen());
 }
 
+TEST(Windows, CloseAfterAPageWasLeftForTheNext) {
+  Hands hands;
+  hands.move(0, 0);
+  openWindow("left", "/unsaved");
+  for (bool down : {true, false}) hands.press(XK_a, down);
+  ASSERT_EQ(heard("key a"), "key a");
+  EXPECT_TRUE(onMain([] { return program().platform.windows.runScript("left", "location = '/'"); }));
+  respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), 1);
+  ASSERT_NE(heard("page"), "nothing");
+  close("left");
+  auto isOpen = [] { return onMain([] { return program().platform.windows.exists("left"); }); };
+  while (isOpen() && !limit.ended()) {
+  }
+  EXPECT_FALSE(isOpen());
+}
+
 // A window in the corner of the screen from which that file can be dragged.
 void offerFile(const std::string& file) {
   auto* window = ::gtk_window_new(GTK_WINDOW_POPUP);
