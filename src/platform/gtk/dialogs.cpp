@@ -24,6 +24,7 @@ GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
   for (int i = int(message.buttons.size()) - 1; i >= 0; --i)  // the first, which Enter presses, stands last
     ::gtk_dialog_add_button(dialog, message.buttons[std::size_t(i)].c_str(), i);
   ::gtk_dialog_set_default_response(dialog, 0);
+  ::gtk_window_set_keep_above(GTK_WINDOW(dialog), true);  // or another window that stays on top could hide it
   return dialog;
 }
 
