@@ -87,8 +87,17 @@ bool keepUnshowable(WebKitResponsePolicyDecision* decision) {
   return true;
 }
 
-// The page itself has to ask for it: the view could ask before its file is known.
-constexpr char saveFile[] = "Object.assign(document.createElement('a'), {href: url, download: ''}).click()";
+// The view alone could ask for the file before that is known, but not once the page has had an answer about it.
+void saveFile(WebKitWebView* view, const std::string& url) {
+  constexpr char ask[] = "await fetch(url, {method: 'HEAD'}).catch(() => {})";
+  auto onAnswer = [](GObject* view, GAsyncResult*, gpointer url) {
+    ::g_object_unref(::webkit_web_view_download_uri(WEBKIT_WEB_VIEW(view), static_cast<char*>(url)));
+    ::g_free(url);
+  };
+  auto* arguments = ::g_variant_new_parsed("{'url': <%s>}", url.c_str());
+  ::webkit_web_view_call_async_javascript_function(view, ask, -1, arguments, nullptr, nullptr, nullptr, onAnswer,
+                                                   ::g_strdup(url.c_str()));
+}
 
 PageReply replyThrough(Loop& loop, JSCValue* message, WebKitScriptMessageReply* reply) {
   ::webkit_script_message_reply_ref(reply);
@@ -214,13 +223,7 @@ void Pages::followLinks(WebKitWebView* view) {
     std::string url = ::webkit_uri_request_get_uri(::webkit_navigation_action_get_request(action));
     if (!mayOpenLinks(view, action)) return nullptr;
     // A file that the page has made or fetched itself, which no other program can reach.
-    if (schemeOf(url) == "blob") {
-      auto* arguments = ::g_variant_new_parsed("{'url': <%s>}", url.c_str());
-      ::webkit_web_view_call_async_javascript_function(view, saveFile, -1, arguments, nullptr, nullptr, nullptr,
-                                                       nullptr, nullptr);
-    } else {
-      onLink_(url);
-    }
+    schemeOf(url) == "blob" ? saveFile(view, url) : onLink_(url);
     return nullptr;
   });
 

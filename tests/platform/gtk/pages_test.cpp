@@ -82,16 +82,18 @@ TEST(Pages, KeepWhatTheyCannotShow) {
 TEST(Pages, KeepWhatTheyHaveMadeAndOpen) {
   openWindow("made", "/");
   ASSERT_NE(heard("page"), "nothing");
-  const std::pair<const char*, const char*> cases[] = {
-      {"", "download"}, {"application/pdf", "download.pdf"}, {"image/svg+xml", "download.svg"}};
-  for (auto [type, name] : cases) {
-    auto script = fmt::format("open(URL.createObjectURL(new Blob(['report'], {{type: '{}'}})))", type);
-    EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("made", script); }));
+  constexpr char script[] = R"(
+    for (const type of ['', 'application/pdf', 'image/svg+xml']) open(URL.createObjectURL(new Blob(['report'], {type})))
+  )";
+  EXPECT_TRUE(onMain([&] { return program().platform.windows.runScript("made", script); }));
+  std::set<std::string> names;
+  for (int i = 0; i < 3; ++i) {
     const fs::path path = downloaded();
-    EXPECT_EQ(path.filename(), name);
+    names.insert(path.filename());
     EXPECT_EQ(files::read(path).value_or("missing"), "report") << path;
     fs::remove(path);
   }
+  EXPECT_THAT(names, testing::ElementsAre("download", "download.pdf", "download.svg"));
 }
 
 TEST(Pages, TellWhenWhatTheyOpenIsGone) {
