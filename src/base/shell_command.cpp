@@ -1,16 +1,16 @@
 #include "base/shell_command.h"
 
-#include <span>
-
 #include "base/text.h"
 
 namespace pelora {
 
 namespace {
 
+using Commands = std::vector<ShellCommand>;
+
 constexpr std::string_view blanks = " \t", ends = " \t\n;&|<>()";
-constexpr std::string_view reserved[] = {"if", "then", "elif", "else", "fi", "while", "until",
-                                         "do", "done", "!",    "{",    "}",  "time",  "-p"};  // "time -p …"
+constexpr std::string_view reserved[] = {"if",   "then", "elif", "else", "fi",     "while", "until", "do",
+                                         "done", "!",    "{",    "}",    "coproc", "time",  "-p"};  // "time -p …"
 constexpr int deepest = 40;
 
 bool isIn(std::string_view characters, char c) { return characters.find(c) != characters.npos; }
@@ -22,65 +22,63 @@ bool isAssignment(std::string_view word) {
   return end != word.begin() && (rest.starts_with('=') || rest.starts_with("+="));
 }
 
-// "-f file", "$a == b" and the like, between "[[" and "]]". Shells that don't know these run anything else there.
-bool isCondition(std::span<const ShellWord> words) {
-  while (!words.empty() && words.front().text == "!") words = words.subspan(1);
-  if (words.size() == 2) return words[0].text.starts_with('-');
-  if (words.size() != 3) return words.size() == 1;
-  const auto& comparison = words[1].text;
-  return comparison.starts_with('-') ? comparison.size() == 3 : isIn("=!", comparison.empty() ? ' ' : comparison[0]);
+bool isEmpty(const ShellCommand& command) {
+  return command.words.empty() && command.readsFrom.empty() && command.writesTo.empty() && command.variables.empty() &&
+         command.scripts.empty();
 }
 
 class Reader {
  public:
-  enum class Dollars { expand, plain };
+  explicit Reader(std::string_view script, int depth = 0) : script_(script), depth_(depth) {}
 
-  Reader(std::string_view script, Dollars dollars, std::vector<ShellCommand>& commands, int depth = 0)
-      : script_(script), dollars_(dollars), commands_(commands), depth_(depth) {}
-
-  // Each of these takes what it reads; false when it can't be read.
-  bool readCommands(char closing = 0);
-  bool readHereDocument();
-  bool readWords(std::vector<std::string>& words);  // and nothing else
+  // To the end, or behind the bracket that closes them.
+  std::optional<Commands> readCommands(bool areInBrackets = false);
 
  private:
-  // The command that is being read.
-  struct Current {
-    ShellCommand command = {};
-    std::size_t place;          // of it, in front of those within it
-    bool isStart = true;        // no program yet
-    std::size_t condition = 0;  // between "[[" and "]]": the first word of the part that is read
-  };
   struct Document {
     std::string end;
     bool isIndented, isPlain;
     int depth;
+    std::size_t command;  // that reads it
   };
 
   bool atEnd() const { return at_ >= script_.size(); }
   bool startsWith(std::string_view text) const { return script_.substr(at_).starts_with(text); }
+  bool isNext(std::string_view characters) const { return !atEnd() && isIn(characters, script_[at_]); }
+  std::string textFrom(std::size_t start) const { return std::string(script_.substr(start, at_ - start)); }
+  bool isProcess() const { return startsWith("<(") || startsWith(">("); }
   bool take(std::string_view text);
+  void skip() { at_ = std::min(at_ + (script_[at_] == '\\' ? 2 : 1), script_.size()); }  // with what it escapes
   void skipBlanks();
-  bool skipArithmetic();
 
-  bool readPart(Current& current);
-  bool readArgument(Current& current);
-  void finish(Current& current);
-  bool readBracket(Current& current);
-  bool readRedirection(ShellCommand& command);
+  // Each of these takes what it reads; false when it can't be read.
+  bool readPart();
+  bool readArgument();
+  bool readLoop();
+  bool readValues(const std::string& name);
+  bool readCondition();
+  bool readBracket();
+  bool readRedirection();
+  bool readDocuments();
+  bool readNext(ShellWord& word) {
+    skipBlanks();
+    return readWord(word);
+  }
   bool readWord(ShellWord& word);
   bool readQuoted(char quote, ShellWord& word);
   bool readExpansion(ShellWord& word, bool isQuoted);
-  bool readBackquoted();
-  bool readBraces();
-  bool skipDocuments();
-  void keep(ShellCommand command, std::size_t place);
+  bool readBackquoted(std::size_t start);
+  bool readText(std::size_t end, std::string_view closing = "");
+
+  ShellCommand& command() { return commands_.back(); }
+  void endCommand();
+  bool keepScript(std::size_t start, std::optional<Commands> commands);
+  std::size_t arithmeticEnd() const;
 
   const std::string_view script_;
-  const Dollars dollars_;
-  std::vector<ShellCommand>& commands_;
   int depth_;
   std::size_t at_ = 0;
+  Commands commands_;                // within the innermost brackets; the last one is being read
   std::vector<Document> documents_;  // that begin behind this line
 };
 
@@ -91,157 +89,202 @@ bool Reader::take(std::string_view text) {
 }
 
 void Reader::skipBlanks() {
-  while (!atEnd() && (isIn(blanks, script_[at_]) || startsWith("\\\n"))) at_ += script_[at_] == '\\' ? 2 : 1;
+  while (isNext(blanks) || startsWith("\\\n")) skip();
 }
 
-// "((i + 1))" runs nothing. With brackets inside it may be something else.
-bool Reader::skipArithmetic() {
-  if (!startsWith("((")) return false;
-  auto end = script_.find_first_of("()`", at_ + 2);
-  if (end == script_.npos || script_.substr(end, 2) != "))") return false;
-  if (script_.substr(at_, end - at_).find_first_of("'\"\\") != script_.npos) return false;
-  at_ = end + 2;
-  return true;
-}
-
-bool Reader::readCommands(char closing) {
-  if (++depth_ > deepest) return false;
-  Current current{.place = commands_.size()};
-  for (skipBlanks(); !atEnd() && !(closing && script_[at_] == closing); skipBlanks()) {
-    if (!readPart(current)) return false;
+std::optional<Commands> Reader::readCommands(bool areInBrackets) {
+  if (++depth_ > deepest) return {};
+  auto outer = std::exchange(commands_, Commands(1));
+  for (skipBlanks(); !atEnd() && !(areInBrackets && isNext(")")); skipBlanks()) {
+    if (!readPart()) return {};
   }
-  finish(current);
   bool hasOpenDocument = !documents_.empty() && documents_.back().depth == depth_;
+  if (areInBrackets && (!take(")") || hasOpenDocument)) return {};
+  if (isEmpty(command())) commands_.pop_back();
   --depth_;
-  return !closing || (take({&closing, 1}) && !hasOpenDocument);
+  return std::exchange(commands_, std::move(outer));
 }
 
-bool Reader::readPart(Current& current) {
-  char c = script_[at_];
-  if (c == '#') {
+void Reader::endCommand() {
+  if (!isEmpty(command())) commands_.emplace_back();
+  command().isPiped = false;
+}
+
+bool Reader::keepScript(std::size_t start, std::optional<Commands> commands) {
+  if (commands) command().scripts.push_back({textFrom(start), std::move(*commands)});
+  return commands.has_value();
+}
+
+bool Reader::readPart() {
+  if (isNext("#")) {
     at_ = std::min(script_.find('\n', at_), script_.size());
     return true;
   }
-  if (c == '\n') {
-    finish(current);
-    ++at_;
-    return skipDocuments();
+  if (take("\n")) {
+    if (!isEmpty(command())) endCommand();  // else a pipe goes on in this line
+    return readDocuments();
   }
-  if (current.condition > 0 && isIn("&|<>()", c)) {
-    auto words = std::span(current.command.words).subspan(current.condition);
-    current.condition = current.command.words.size();
-    return (take("&&") || take("||")) && isCondition(words);
-  }
-  if (c == '<' || c == '>' || startsWith("&>")) {
-    return readRedirection(current.command);
-  }
-  if (isIn(";&|", c)) {
-    bool isEither = startsWith("||");
-    finish(current);
-    current.command.isPiped = c == '|' && !isEither;
-    at_ += isEither ? 2 : 1;
-    return true;
-  }
-  if (c == '(' || c == ')') return readBracket(current);
-  return readArgument(current);
-}
-
-bool Reader::readArgument(Current& current) {
-  auto start = at_;
-  ShellWord word;
-  if (!readWord(word)) return false;
-  auto written = text::replaceAll(std::string(script_.substr(start, at_ - start)), "\\\n", "");
-  bool isDescriptor = !atEnd() && isIn("<>", script_[at_]) && text::toNumber<int>(written);
-  if (isDescriptor) return true;
-  if (current.isStart && written == "coproc") return false;  // a name may stand behind it, or a command
-  auto& words = current.command.words;
-  if (current.condition > 0 && written == "]]") {
-    bool isKnown = isCondition(std::span(words).subspan(current.condition));
-    finish(current);
-    return isKnown;
-  }
-  words.push_back(std::move(word));
-  if (current.isStart && written == "[[") current.condition = words.size();
-  current.isStart = current.isStart && text::isOneOf(written, reserved);
+  if (isProcess()) return readArgument();
+  if (isNext("<>") || startsWith("&>")) return readRedirection();
+  if (isNext("()")) return readBracket();
+  if (!isNext(";&|")) return readArgument();
+  endCommand();
+  if (take("||")) return true;
+  command().isPiped = isNext("|");
+  ++at_;
   return true;
 }
 
-void Reader::finish(Current& current) {
-  bool isPipeOpen = current.command.isPiped && current.isStart;  // it goes on in the next line
-  keep(std::move(current.command), current.place);
-  current = {.command = {.isPiped = isPipeOpen}, .place = commands_.size()};
+bool Reader::readArgument() {
+  auto start = at_;
+  ShellWord word;
+  if (!readWord(word)) return false;
+  auto written = text::replaceAll(textFrom(start), "\\\n", "");
+  bool isDescriptor = isNext("<>") && text::toNumber<int>(written);
+  if (isDescriptor) return true;
+  if (command().words.empty()) {
+    if (text::isOneOf(written, reserved)) return true;
+    if (written == "for" || written == "select") return readLoop();
+    if (written == "[[") return readCondition();
+    if (written == "function") return readNext(word);  // its name; its commands follow
+  }
+  bool isVariable = command().words.empty() && isAssignment(written);
+  if (isVariable && take("(")) return readValues(word.text) && take(")");
+  (isVariable ? command().variables : command().words).push_back(std::move(word));
+  return true;
 }
 
-bool Reader::readBracket(Current& current) {
-  if (skipArithmetic()) return true;
-  if (!take("(")) return false;
-  if (current.isStart || current.command.words.empty()) return readCommands(')');
+// "for f in a b", "for f", "for ((i = 0; i < 5; i++))"
+bool Reader::readLoop() {
+  ShellWord name;
   skipBlanks();
-  bool isFunction = current.command.words.size() == 1 && take(")");  // whose commands follow
-  current.command = {};
+  if (startsWith("((")) return true;
+  if (!readNext(name)) return false;
+  skipBlanks();
+  return !take("in") || readValues(name.text + "=");
+}
+
+// Of a loop, or of a list: "a=(b c)".
+bool Reader::readValues(const std::string& name) {
+  for (skipBlanks(); !atEnd() && !isNext(ends); skipBlanks()) {
+    ShellWord value{name};
+    if (!readWord(value)) return false;
+    command().variables.push_back(std::move(value));
+  }
+  return true;
+}
+
+// "-f a && ($b == c || $b =~ ^(d|e)$) ]]"
+bool Reader::readCondition() {
+  for (ShellWord word{"[["}; word.text != "]]";) {
+    command().words.push_back(std::exchange(word, {}));
+    while (isNext(" \t\n&|<>()") && !isProcess()) ++at_;
+    if (atEnd() || isNext(";") || !readWord(word)) return false;
+  }
+  return true;
+}
+
+// "(ls)", "((i + 1))" or "f() { ls; }"
+bool Reader::readBracket() {
+  auto start = at_;
+  auto& words = command().words;
+  if (auto end = arithmeticEnd()) {
+    words.push_back({"(("});
+    bool isRead = readText(end) && take("))");
+    endCommand();
+    return isRead;
+  }
+  if (!take("(")) return false;
+  if (words.empty()) return keepScript(start, readCommands(true));
+  skipBlanks();
+  bool isFunction = words.size() == 1 && take(")");
+  words.clear();  // its commands follow
   return isFunction;
 }
 
-bool Reader::readRedirection(ShellCommand& command) {
-  constexpr std::string_view signs[] = {"&>>", "&>", "<<<", "<<-", "<<", "<>", "<&", "<", ">>", ">&", ">|", ">"};
-  auto sign = *std::find_if(std::begin(signs), std::end(signs), [&](auto text) { return startsWith(text); });
-  at_ += sign.size();
-  if ((sign == "<" || sign == ">") && take("(")) {
-    command.words.push_back({"/dev/fd", false});
-    return readCommands(')');
+// Where the brackets of "((i + 1))" close; 0 for "((ls); ls)", and for whatever has quotes.
+std::size_t Reader::arithmeticEnd() const {
+  if (!startsWith("((")) return 0;
+  int open = 2;
+  for (auto end = at_ + 2; end < script_.size(); ++end) {
+    char c = script_[end];
+    open += c == '(' ? 1 : c == ')' ? -1 : 0;
+    if (open == 1) return script_.substr(end, 2) == "))" ? end : 0;
+    if (open == 2 && isIn("'\"\\", c)) return 0;
   }
+  return 0;
+}
+
+bool Reader::readRedirection() {
+  constexpr std::string_view signs[] = {"&>>", "&>", "<<<", "<<-", "<<", "<>", "<&", "<", ">>", ">&", ">|", ">"};
+  auto sign = *std::ranges::find_if(signs, [&](auto text) { return take(text); });
   skipBlanks();
   auto start = at_;
   ShellWord target;
   if (!readWord(target) || at_ == start) return false;
   if (sign == "<<" || sign == "<<-") {
-    bool isPlain = script_.substr(start, at_ - start) != target.text;
-    documents_.push_back({target.text, sign == "<<-", isPlain, depth_});
+    documents_.push_back({target.text, sign == "<<-", textFrom(start) != target.text, depth_, commands_.size() - 1});
+  } else if (sign == "<<<") {
+    command().document = target.text;
   } else if (isIn(sign, '>') && !(sign == ">&" && (target.text == "-" || text::toNumber<int>(target.text)))) {
-    command.writesTo.push_back(std::move(target));
+    command().writesTo.push_back(std::move(target));
   } else if (sign == "<") {
-    command.readsFrom.push_back(std::move(target));
+    command().readsFrom.push_back(std::move(target));
+  }
+  return true;
+}
+
+bool Reader::readDocuments() {
+  for (const auto& [end, isIndented, isPlain, depth, command] : std::exchange(documents_, {})) {
+    if (depth != depth_) return false;  // shells differ in where it begins
+    auto stop = at_, next = at_;
+    for (; next < script_.size(); stop = next) {
+      auto line = script_.substr(next, script_.find('\n', next) - next);
+      next = std::min(next + line.size() + 1, script_.size());
+      if (isIndented) line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
+      if (line == end) break;
+    }
+    commands_[command].document = script_.substr(at_, stop - at_);
+    if (!isPlain && !readText(stop)) return false;
+    at_ = next;
   }
   return true;
 }
 
 bool Reader::readWord(ShellWord& word) {
-  while (!atEnd() && !isIn(ends, script_[at_])) {
-    char c = script_[at_];
-    if (c == '"' || c == '\'') {
-      ++at_;
-      if (!readQuoted(c, word)) return false;
-    } else if (dollars_ == Dollars::expand && (c == '$' || c == '`')) {
+  if (isProcess()) {
+    auto start = at_;
+    word = {"/dev/fd", false};
+    at_ += 2;
+    return keepScript(start, readCommands(true));
+  }
+  while (!atEnd() && !isNext(ends)) {
+    if (isNext("'\"")) {
+      if (!readQuoted(script_[at_++], word)) return false;
+    } else if (isNext("$`")) {
       if (!readExpansion(word, false)) return false;
-    } else if (c == '\\' && at_ + 1 < script_.size()) {
-      if (script_[at_ + 1] != '\n') word.text += script_[at_ + 1];
-      at_ += 2;
-    } else {
-      if (isIn("*?[{", c)) word.isFixed = false;
-      word.text += c;
-      ++at_;
+    } else if (!take("\\\n")) {
+      if (isNext("*?[{")) word.isFixed = false;
+      if (isNext("\\") && at_ + 1 < script_.size()) ++at_;
+      word.text += script_[at_++];
     }
   }
-  constexpr std::string_view plain[] = {"[", "[[", "{", "{}"};
-  if (text::isOneOf(word.text, plain)) word.isFixed = true;
+  if (word.text == "[") word.isFixed = true;
   return true;
 }
 
 bool Reader::readQuoted(char quote, ShellWord& word) {
   while (!atEnd()) {
     char c = script_[at_];
-    if (c == quote) {
-      ++at_;
-      return true;
-    }
-    if (quote == '"' && dollars_ == Dollars::expand && (c == '$' || c == '`')) {
+    if (quote == '"' && isIn("$`", c)) {
       if (!readExpansion(word, true)) return false;
       continue;
     }
-    bool isEscape = quote == '"' && c == '\\' && at_ + 1 < script_.size() && isIn("\"\\$`\n", script_[at_ + 1]);
-    if (isEscape) ++at_;
-    if (!isEscape || script_[at_] != '\n') word.text += script_[at_];
     ++at_;
+    if (c == quote) return true;
+    bool isEscape = quote == '"' && c == '\\' && isNext("\"\\$`\n");
+    if (isEscape) c = script_[at_++];
+    if (!isEscape || c != '\n') word.text += c;
   }
   return false;
 }
@@ -250,137 +293,53 @@ bool Reader::readExpansion(ShellWord& word, bool isQuoted) {
   auto start = at_;
   bool isRead = true;
   if (take("`")) {
-    isRead = readBackquoted();
+    isRead = readBackquoted(start);
+  } else if (!isQuoted && take("$'")) {  // "\x67" stands for a letter there
+    while (!atEnd() && !isNext("'")) skip();
+    word.text += script_.substr(start + 2, at_ - start - 2);
+    word.isFixed = false;
+    return take("'");
   } else {
-    ++at_;
-    while (take("\\\n")) {
-    }
-    if (!isQuoted && startsWith("\"")) {
-      word.isFixed = false;  // a translated text, or in some shells a "$" before it
-      return true;
-    }
-    if (!isQuoted && take("'")) {
-      // Here "\x67" stands for a letter; in some shells the "$" for itself.
-      auto end = at_;
-      while (end < script_.size() && script_[end] != '\'') end += script_[end] == '\\' ? 2 : 1;
-      if (end >= script_.size()) return false;
-      auto text = script_.substr(at_, end - at_);
-      at_ = end + 1;
-      word.text += text;
-      word.isFixed = false;
-      return true;
-    }
-    if (skipArithmetic()) {
+    take("$");
+    if (auto end = arithmeticEnd()) {
+      isRead = readText(end) && take("))");
     } else if (take("(")) {
-      isRead = readCommands(')');
+      isRead = keepScript(start, readCommands(true));
     } else if (take("{")) {
-      isRead = readBraces();
-    } else if (!atEnd() && isNamePart(script_[at_])) {
-      while (!atEnd() && isNamePart(script_[at_])) ++at_;
-    } else if (!atEnd() && isIn("?!#@*$-", script_[at_])) {
+      isRead = readText(script_.size(), "}'\"") && take("}");  // quotes mean one thing here, another there
+    } else if (isNext("?!#@*$-")) {
       ++at_;
     } else {
-      word.text += '$';
-      return true;
+      while (!atEnd() && isNamePart(script_[at_])) ++at_;
     }
   }
-  word.text += script_.substr(start, at_ - start);
-  word.isFixed = false;
+  word.text += textFrom(start);
+  word.isFixed = word.isFixed && isQuoted && at_ == start + 1;  // "a$"
   return isRead;
 }
 
-bool Reader::readBackquoted() {
+bool Reader::readBackquoted(std::size_t start) {
   std::string inner;
-  for (; !atEnd() && script_[at_] != '`'; ++at_) {
+  for (; !atEnd() && !isNext("`"); ++at_) {
     if (startsWith("\\\"")) return false;  // depends on the quotes around it
-    if (script_[at_] == '\\' && at_ + 1 < script_.size() && isIn("`\\$", script_[at_ + 1])) ++at_;
+    if (startsWith("\\`") || startsWith("\\\\") || startsWith("\\$")) ++at_;
     inner += script_[at_];
   }
-  return take("`") && Reader(inner, dollars_, commands_, depth_).readCommands();
+  return take("`") && keepScript(start, Reader(inner, depth_).readCommands());
 }
 
-// The rest of "${name:-$(default)}".
-bool Reader::readBraces() {
+// Text in which only "$" and "`" begin something. It ends there, or in front of one of those characters.
+bool Reader::readText(std::size_t end, std::string_view closing) {
   if (++depth_ > deepest) return false;
-  for (ShellWord ignored; !atEnd() && !isIn("'\"", script_[at_]);) {  // quotes mean one thing here, another there
-    char c = script_[at_];
-    if (c == '$' || c == '`') {
-      if (!readExpansion(ignored, true)) return false;
-      continue;
-    }
-    at_ += c == '\\' ? 2 : 1;
-    if (c == '}') {
-      --depth_;
-      return true;
+  for (ShellWord ignored; at_ < end && !isNext(closing);) {
+    if (!isNext("$`")) {
+      skip();
+    } else if (!readExpansion(ignored, true)) {
+      return false;
     }
   }
-  return false;
-}
-
-bool Reader::skipDocuments() {
-  for (const auto& [end, isIndented, isPlain, depth] : std::exchange(documents_, {})) {
-    if (depth != depth_) return false;  // shells differ in where it begins
-    auto start = at_, stop = at_;
-    while (!atEnd()) {
-      stop = at_;
-      auto line = script_.substr(at_, script_.find('\n', at_) - at_);
-      at_ = std::min(at_ + line.size() + 1, script_.size());
-      if (isIndented) line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
-      if (line == end) break;
-      stop = at_;
-    }
-    auto text = script_.substr(start, stop - start);
-    if (!isPlain && !Reader(text, dollars_, commands_, depth_).readHereDocument()) return false;
-  }
-  return true;
-}
-
-bool Reader::readHereDocument() {
-  for (ShellWord ignored; !atEnd();) {
-    if (script_[at_] == '$' || script_[at_] == '`') {
-      if (!readExpansion(ignored, true)) return false;
-    } else {
-      at_ += script_[at_] == '\\' ? 2 : 1;
-    }
-  }
-  return true;
-}
-
-bool Reader::readWords(std::vector<std::string>& words) {
-  for (skipBlanks(); !atEnd(); skipBlanks()) {
-    ShellWord word;
-    if (isIn(ends, script_[at_]) || !readWord(word)) return false;
-    words.push_back(std::move(word.text));
-  }
-  return true;
-}
-
-void Reader::keep(ShellCommand command, std::size_t place) {
-  constexpr std::string_view loops[] = {"for", "select"};
-  auto& words = command.words;
-  auto& variables = command.variables;
-  auto drop = [&](const auto& isDropped) {
-    words.erase(words.begin(), std::find_if_not(words.begin(), words.end(), isDropped));
-  };
-  auto isLeftOut = [&](const ShellWord& word) {
-    if (isAssignment(word.text)) variables.push_back(word);
-    return text::isOneOf(word.text, reserved) || isAssignment(word.text);
-  };
-  drop(isLeftOut);
-  if (!words.empty() && text::isOneOf(words.front().text, loops)) {
-    for (std::size_t i = 3; i < words.size() && words[i].text != "do"; ++i) {
-      variables.push_back({fmt::format("{}={}", words[1].text, words[i].text), words[i].isFixed});
-    }
-    drop([](const ShellWord& word) { return word.text != "do"; });
-    drop(isLeftOut);
-  } else if (!words.empty() && words.front().text == "function") {
-    words.erase(words.begin(), words.begin() + std::min<std::ptrdiff_t>(2, std::ssize(words)));
-    drop(isLeftOut);
-  }
-  bool isEmpty = words.empty() && command.readsFrom.empty() && command.writesTo.empty() && variables.empty();
-  if (isEmpty && place == commands_.size()) return;
-  command.depth = std::size_t(depth_);
-  commands_.insert(commands_.begin() + std::ptrdiff_t(place), std::move(command));
+  --depth_;
+  return at_ <= end;
 }
 
 }  // namespace
@@ -393,9 +352,13 @@ bool isShell(std::string_view program) {
 std::string shellQuoted(std::string_view word) { return "'" + text::replaceAll(std::string(word), "'", "'\\''") + "'"; }
 
 std::optional<std::string> withoutShell(std::string_view command) {
+  auto commands = shellCommands(command);
+  bool isWhole = command.find("$'") == command.npos;  // its words are only there as they were written
+  if (!isWhole || !commands || commands->size() != 1) return {};
+  const auto& only = commands->front();
+  if (!only.readsFrom.empty() || !only.writesTo.empty() || !only.variables.empty()) return {};
   std::vector<std::string> words;
-  std::vector<ShellCommand> none;
-  if (!Reader(text::trim(command), Reader::Dollars::plain, none).readWords(words)) return {};
+  for (const auto& word : only.words) words.push_back(word.text);
   return withoutShell(words);
 }
 
@@ -406,9 +369,7 @@ std::optional<std::string> withoutShell(const std::vector<std::string>& words) {
 }
 
 std::optional<std::vector<ShellCommand>> shellCommands(std::string_view script) {
-  std::vector<ShellCommand> commands;
-  if (!Reader(script, Reader::Dollars::expand, commands).readCommands()) return {};
-  return commands;
+  return Reader(script).readCommands();
 }
 
 }  // namespace pelora

@@ -22,19 +22,25 @@ struct ShellWord {
   bool isFixed = true;  // false: variables, commands or patterns stand in it, as they were written
 };
 
+struct ShellScript;
+
 // One program with its arguments. Words such as "if" and "do" are left out.
 struct ShellCommand {
   std::vector<ShellWord> words;
   std::vector<ShellWord> readsFrom;  // files
   std::vector<ShellWord> writesTo;   // likewise
-  std::vector<ShellWord> variables;  // "A=1" in front of the program, or alone; "f=a" and "f=b" for "for f in a b"
-  std::size_t depth = 1;             // of the brackets around it: what a shell within them sets is gone behind them
+  std::string document;              // the text that it reads: "<<END"
+  std::vector<ShellWord> variables;  // "A=1" in front of the program, or alone; "f=a" and "f=b" for "f=(a b)" or a loop
+  std::vector<ShellScript> scripts;  // that run first, each in a shell of its own. "(ls)" has nothing else
   bool isPiped = false;              // it reads what the one before it writes
 };
 
-// Every command that may run in a line or script, in their order; those within `$(…)` come behind the one that they
-// are part of. An empty one stands in front of brackets. None when it can't be read, which is also so for the rarer
-// forms, such as "case".
+struct ShellScript {
+  std::string text;  // as it was written: "$(ls)", "`ls`", "<(ls)" or "(ls)"
+  std::vector<ShellCommand> commands;
+};
+
+// Every command that may run in a line or script, in their order. None when it can't be read.
 std::optional<std::vector<ShellCommand>> shellCommands(std::string_view script);
 
 }  // namespace pelora

@@ -25,7 +25,7 @@ constexpr KnownCommand knownCommands[] = {
     {"find -delete", looks | deletes, {.text = "-??*"}},  // "-name '*.o'", but "-L folder"
     {"find -exec*|-ok*", looks | readsAll},
     {"find", looks},
-    {"ls|cd|pushd|popd|echo|printf|date|seq|test|[|[[|stat|du|df|tree", looks},
+    {"ls|cd|pushd|popd|echo|printf|date|seq|test|[|[[|((|stat|du|df|tree", looks},
     {"grep|egrep|fgrep|rg|ag|fd", looks | readsAll | searches, {.text = "-e|-m|-g|-t|-A|-B|-C|--regexp|--glob"}},
     {"cat|head|tail|less|more|wc|nl|tac|rev|cut|paste|tr|join|comm|column|fold|diff|cmp|file|*sum|od|hexdump", reads},
     {"strings|base64|zcat|bc|yes|antiword|catdoc|xls2csv|ncdump|h5ls|shellcheck", reads},
@@ -38,8 +38,8 @@ constexpr KnownCommand knownCommands[] = {
     {"true|false|:|read|local|unset|shift|break|continue|return|exit|wait|sleep", reads},
     {"source|.", reads | runsScript},
     {"sh|bash|zsh|dash|ksh|fish", anything | runsScript, {.input = "-o|-O"}},
-    {"export -p", anything},  // shows what the variables hold, as they do alone
-    {"export|set ... *", reads},
+    {"export|declare -p", anything},  // shows what the variables hold, as they do alone
+    {"export|set|declare ... *", reads},
     {"command -v|-V", reads},
     {"kill %*|$*", changes},  // what the line has started
     {"exec|xargs", reads | runsCommand},
@@ -48,10 +48,12 @@ constexpr KnownCommand knownCommands[] = {
 
     // Changing files
     {"rm|rmdir|unlink|shred", deletes},
-    {"mv|mkdir|touch|truncate|tee|chmod|chown|tar|zip|gzip|gunzip|patch|yq|unix2dos|dos2unix", changes},
+    {"mv|mkdir|touch|truncate|tee|chmod|chown|zip|gzip|gunzip|yq|unix2dos|dos2unix", changes},
     {"cp|ln", readsAll | changesLast, {.output = "-t|--target-directory"}},
     {"unzip", reads | changesHere, {.output = "-d"}},
+    {"tar|patch", changes | changesHere, {.input = "-i|--input", .output = "-C|--directory|-d"}},
     {"sed|*awk -i|--in-place*", changes | searches, {.text = "-e|--expression"}},
+    {"perl -p|-0*p* -e|-0*e", changes | searches | runsCode, {.text = "-e"}},
     {"sed|jq", reads | searches, {.text = "-e|--expression"}},
     {"*awk", reads | searches | runsCode, {.text = "-F|-v"}},
     {"sort|iconv", reads, {.output = "-o|--output"}},
@@ -250,25 +252,27 @@ bool isDelicate(std::string_view program) {
 Places placesOf(Words words, const KnownCommand& command) {
   Places places;
   const auto& options = command.options;
-  bool isText = command.does(searches);
+  bool isText = command.does(searches), isElsewhere = false;
   for (auto word = words.begin() + 1; word != words.end(); ++word) {
     if (isOneOf(word->text, "-exec*|-ok*")) break;  // the words of another command
     auto end = std::min(word->text.find_first_of("=/~$`"), word->text.size());
     auto option = isOption(*word) ? word->text.substr(0, end) : std::prev(word)->text;
     auto value = word->text.substr(end);  // "--output=file", "of=file", "-o/tmp/file"
-    bool hasValue = value.starts_with('=') || (isOption(*word) && isOneOf(option, options.output) && !value.empty());
+    bool isOutput = isOneOf(option, options.output), isInput = isOneOf(option, options.input);
+    bool hasValue = value.starts_with('=') || (isOption(*word) && isOutput && !value.empty());
     if (isOption(*word) && (!hasValue || isOneOf(word->text, "--exclude*|-D*"))) continue;
     if (isOneOf(option, options.text)) {
-      isText = isText && !isOneOf(option, "-e|--regexp|--expression");
-    } else if (isOption(*word) || !std::exchange(isText, false)) {
-      ShellWord place{hasValue ? value.substr(value.starts_with('=')) : word->text, word->isFixed};
-      if (isOneOf(option, beforePlace)) place.text += '/';
-      bool isOutput = isOneOf(option, options.output), isInput = isOneOf(option, options.input);
-      if (isOutput || (!isInput && (command.deeds & (changes | anything)))) places.written.push_back(place);
-      if (!isOutput) places.read.push_back(std::move(place));
+      if (isOneOf(option, "-e|--regexp|--expression")) isText = false;  // what else would come first
+      continue;
     }
+    if (!isOption(*word) && std::exchange(isText, false)) continue;
+    ShellWord place{hasValue ? value.substr(value.starts_with('=')) : word->text, word->isFixed};
+    if (isOneOf(option, beforePlace)) place.text += '/';
+    if (isOutput || (!isInput && (command.deeds & (changes | anything)))) places.written.push_back(place);
+    if (!isOutput) places.read.push_back(std::move(place));
+    isElsewhere = isElsewhere || isOutput;
   }
-  if (!places.written.empty()) return places;
+  if (isElsewhere) return places;
   if (command.does(changesHere)) places.written.push_back({"$PWD"});
   if (command.does(changesLast) && !places.read.empty()) {
     places.written.push_back(std::move(places.read.back()));

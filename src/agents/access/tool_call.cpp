@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "agents/access/known_commands.h"
 #include "agents/access/ruleset.h"
 #include "base/shell_command.h"
 #include "runtime/protocol/display_text.h"
@@ -83,25 +84,60 @@ std::string shortestFirst(const ToolInput& input) {
   return fmt::format("{{{}}}", text::join(members, ","));
 }
 
+// ".cpp" for a file to be worked on. Those with settings or commands decide what a program does, and have none.
+std::string kindOfFile(const ShellWord& word, const fs::path& folder) {
+  std::error_code none;
+  auto file = folder / word.text.substr(0, word.text.find(':'));  // "a_test.py:12"
+  auto kind = file.extension().string();
+  bool tells = isOneOf(kind, ".cfg|.conf|.env|.ini|.json|.sh|.sql|.tf*|.toml|.yml|.yaml");
+  return !tells && fs::is_regular_file(file, none) ? kind : "";
+}
+
+// The command without what may differ in similar ones: numbers, the names of the files that it works on, and what
+// tests, builds and code on the command line get by options.
+std::string signatureOf(const ShellStep& step) {
+  static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
+  static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
+  const auto& arguments = step.arguments;
+  const auto& command = commandOf(step.program, arguments);
+  auto subject = std::ranges::find_if_not(arguments, isOption);  // "12" of "kill -9 12", or a script
+  bool isFree = RE2::FullMatch(step.program, test) || hasCode(arguments, command), isValue = false;
+  auto signature = step.program;
+  for (auto word = arguments.begin(); word != arguments.end(); ++word) {
+    bool isText = word->text.find_first_of(" \n") != std::string::npos;  // or code
+    bool isDetail = isFree && !isText && (isValue || isOption(*word));
+    bool isNumber = word != subject && RE2::FullMatch(word->text, number);
+    auto kind = command.does(runsScript) && word == subject ? "" : kindOfFile(*word, step.folder);
+    if (!isDetail && !isNumber && (kind.empty() || !signature.ends_with(kind))) {
+      signature += " " + (kind.empty() ? word->text : kind);
+    }
+    isFree = isFree || (!isValue && RE2::FullMatch(word->text, test));
+    isValue = isOption(*word) && word->text != "-q";  // "mvn -q test"
+  }
+  return signature;
+}
+
+// Whether its name tells enough: "npm", "git commit". A program that no rule knows may do something else altogether at
+// its next call, and one of a project's in another folder.
+bool isToldByName(const ShellStep& step, const PermissionSignals& signals) {
+  const auto& command = commandOf(step.program, step.arguments);
+  bool isBuild = step.isBuild && command.does(builds) && !signals.leavesSandbox;
+  return !signals.network && (isBuild || (step.isKnown && !command.does(runsScript)));
+}
+
 // What a shell line has in common with similar ones; empty when there are none. Commands that only read don't count.
 std::string commonPart(const PermissionSignals& signals) {
   const auto& shell = signals.shell;
   auto nameOf = [](const std::string& text) {
     return text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0));
   };
-  // A program that no rule knows may do something else altogether at its next call, and one of a project's in another
-  // folder.
-  bool isHarmless =
-      evaluate(defaultRuleset(), PermissionPosture::automatic, signals).verdict == PermissionVerdict::allow;
-  auto isAlike = [&](const ShellStep& step) {
-    return isHarmless && !step.isOneTask && (step.isKnown || !signals.leavesSandbox);
-  };
+  auto isAlike = [&](const ShellStep& step) { return isToldByName(step, signals); };
   bool areAlike = std::ranges::all_of(shell.steps, isAlike);
   if (!areAlike && (shell.readsInput || signals.command.find('<') != std::string::npos)) return {};
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
     if (step.isReadOnly) continue;
-    kinds.push_back(isAlike(step) ? nameOf(step.text) : signals.network ? step.text : step.signature);
+    kinds.push_back(isAlike(step) ? nameOf(step.text) : signals.network ? step.text : signatureOf(step));
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
   bool isSameAnywhere = areAlike && !signals.leavesSandbox;

@@ -14,8 +14,10 @@ constexpr auto checkoutSetting = "pelora.checkout";
 // "git-lfs clean -- %f", "git lfs clean -- %f", "/usr/bin/git-crypt clean"
 bool isExtension(std::string_view filter) {
   auto commands = shellCommands(filter);
-  if (!commands || commands->size() != 1 || (*commands)[0].words.empty()) return false;
-  const auto& [program, isFixed] = (*commands)[0].words[0];
+  if (!commands || commands->size() != 1) return false;
+  const auto& command = commands->front();
+  if (command.words.empty() || !command.scripts.empty()) return false;
+  const auto& [program, isFixed] = command.words[0];
   bool isFound = program.starts_with('/') || program.find('/') == program.npos;  // by the search path
   auto name = fs::path(program).filename().native();
   return isFixed && isFound && (name == "git" || name.starts_with("git-"));
