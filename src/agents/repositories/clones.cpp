@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/repositories/branch_lists.h"
+#include "agents/repositories/repositories.h"
 #include "agents/repositories/repository_slug.h"
 #include "agents/repositories/revisions.h"
 #include "base/keyed_locks.h"
@@ -114,6 +115,20 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
   return checkOut(uninterrupted(operation), clone, folder, branch);
 }
 
+// Agents get copies of them: their sandbox may have no network. What somebody has committed there stays checked out,
+// and a clone is also of use without them.
+void updateSubmodules(const Context& context, const Clone& clone, const fs::path& folder) {
+  if (!isThere(folder / ".gitmodules")) return;
+  // After one whose clone was cut off, git would give up each time.
+  (void)gitRun(context, folder,
+               {"submodule", "--quiet", "foreach", "--recursive", "git rev-parse --verify HEAD >/dev/null || rm .git"});
+  auto updated = gitRun(context, folder,
+                        {"-c", "merge.ff=only", "submodule", "--quiet", "update", "--init", "--recursive", "--merge"},
+                        clone.credentials);
+  if (updated.succeeded()) return;
+  logLine(fmt::format("submodules of {}: {}", folder.string(), sanitizeCodeAgentGitDiagnostic(gitWords(updated))));
+}
+
 }  // namespace
 
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
@@ -125,6 +140,7 @@ Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isChecko
   auto folder = cloneFolder(context, clone.root, clone.name, clone.url);
   TRY(isRepository(folder) ? update(context, isCheckoutBusy, clone, folder, branch)
                            : make(context, clone, folder, branch));
+  if (!isCheckoutBusy(folder)) updateSubmodules(context, clone, folder);
   return folder;
 }
 

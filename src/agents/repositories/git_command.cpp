@@ -102,7 +102,7 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
     command.environment->set("GIT_NO_LAZY_FETCH", "1");
   // A killed command would leave its locks in the user's repository, so only those that wait for the network are
   // killed.
-  command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
+  command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote", "submodule"});
   return run(context, command, input, std::move(handlers));
 }
 

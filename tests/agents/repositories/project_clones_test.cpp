@@ -77,6 +77,41 @@ TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
   EXPECT_EQ(update("").error().text(), "git checkout next failed: an agent is at work there");
 }
 
+// Worktrees get copies of them: an agent may have no network to fetch its own.
+TEST_F(ProjectClones, HaveTheSubmodulesThatTheBranchNeeds) {
+  auto change = [this](const fs::path& module, const std::string& content) {
+    user.write(module / "code", content);
+    user.git({"commit", "-q", "-a", "-m", "Change"}, module);
+  };
+  const auto library = user.repository / "lib";
+  user.git({"config", "--global", "protocol.file.allow", "always"}, user.home());
+  user.git({"clone", "-q", "--bare", user.origin, user.home() / "lib.git"}, user.home());
+  user.git({"submodule", "--quiet", "add", user.home() / "lib.git", "lib"});
+  push("with a library\n");
+  auto clone = fakes::need(update());
+  EXPECT_EQ(user.read(clone / "lib/code"), "first\n");
+  change(library, "second\n");
+  user.git({"push", "-q"}, library);
+  push("with a newer one\n");
+  fakes::need(update());
+  EXPECT_EQ(user.read(clone / "lib/code"), "second\n");
+
+  change(clone / "lib", "committed here only\n");
+  change(library, "third\n");
+  user.git({"push", "-q"}, library);
+  push("with the newest\n");
+  fakes::need(update());
+  EXPECT_EQ(user.read(clone / "lib/code"), "committed here only\n");
+
+  user.write(clone / ".git/modules/lib/HEAD", "ref: refs/heads/none\n");  // as when its clone was cut off
+  fakes::need(update());
+  EXPECT_EQ(user.read(clone / "lib/code"), "third\n");
+
+  fs::remove_all(clone);
+  user.git({"config", "--global", "protocol.file.allow", "user"}, user.home());  // as if its server were away
+  EXPECT_EQ(user.read(fakes::need(update()) / "code"), "with the newest\n");
+}
+
 TEST_F(ProjectClones, ShowTheTokenToNobodyButTheirServer) {
   const auto known = "Basic " + toBase64("x-access-token:t0ken");
   std::atomic<int> sentOn = 0, told = 0;
