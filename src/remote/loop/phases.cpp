@@ -7,6 +7,7 @@
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/retained_workspace.h"
+#include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_patch.h"
 #include "agents/worktrees/worktrees.h"
@@ -51,7 +52,7 @@ bool isSameWork(const agents::RunRecord& done, const agents::BuildRequest& wante
 }
 
 // With what there is to push, unless the run was cut off.
-Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
+Result<LocalLoopBuildOutcome> resultWith(const Config& config, const Context& context, const agents::RunRecord& run) {
   if (run.state == agents::RunState::error) return fail(agents::withKindOfWords(Error(run.error)));
   LocalLoopBuildOutcome outcome{.localRun = run.id};
   outcome.report = json::decode<agents::BuildReport>(run.build.report.text).value_or(agents::BuildReport());
@@ -61,6 +62,11 @@ Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::R
   if (stopReason == agents::StopReason::cancelled) return outcome;
   outcome.headSHA = TRY(resultOf(context, run));
   outcome.summary = localLoopSummary(run.build.spec, outcome.report);
+  // Its tests may have passed by these alone.
+  if (const auto left = agents::leftInSubmodules(config, context, run); !left.empty()) {
+    outcome.summary +=
+        fmt::format("\n## Not on the branch, as nobody has committed it in its submodule\n\n```\n{}```\n", left);
+  }
   return outcome;
 }
 
@@ -190,8 +196,9 @@ Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const Cod
   if (accountOf(*bridge_.config()) != phase.account) {
     return fail(errors::signInExpired, "somebody else has signed in on this device");
   }
-  if (auto earlier = undeliveredResult(context, phase, request)) return resultWith(context, *earlier);
-  return resultWith(context, TRY(finishedRun(context, phase, std::move(request), progress)));
+  if (auto earlier = undeliveredResult(context, phase, request))
+    return resultWith(*bridge_.config(), context, *earlier);
+  return resultWith(*bridge_.config(), context, TRY(finishedRun(context, phase, std::move(request), progress)));
 }
 
 // The result of an earlier claim of this phase, which couldn't be delivered.

@@ -283,9 +283,12 @@ TEST_F(PhasesTest, PushNothingThatNeedsACommitOfThisMachineAlone) {
   git({"push", "-q"});
   agent.work = [&](auto&, const agents::TurnTask& task) -> Result<> {
     commitTo(task.folder / "lib", "2\n");
+    write(task.folder / "lib/a", "3\n");
     return {};
   };
-  auto pushed = phases.push(context, phase(), build());
+  auto outcome = build();
+  EXPECT_THAT(outcome.summary, HasSubstr("\n M lib/a\n")) << "which no commit has";
+  auto pushed = phases.push(context, phase(), outcome);
   ASSERT_FALSE(pushed);
   EXPECT_THAT(pushed.error().text(), HasSubstr("committed changes in the submodule lib"));
   EXPECT_EQ(git({"ls-remote", "origin", "feature/login"}), "");
