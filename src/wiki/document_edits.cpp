@@ -147,7 +147,7 @@ Result<std::optional<Document>> Wiki::fetchForReader(const Context& context, std
   return fail(silence);
 }
 
-Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
+Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit, std::string* note) {
   const auto context = caller.within(longestWriting);
   auto session = TRY(signedIn(bridge_));
   const auto writing = TRY_IN("wait for other writers", lockDocuments(bridge_.database(), context));
@@ -157,7 +157,7 @@ Result<Written> Wiki::update(const Context& caller, const DocumentEdit& edit) {
   }
   if (!document) return fail(document.error().is(errors::notFound) ? noSuchDocument(edit.id) : document.error());
   std::optional<std::string> body;
-  if (edit.markdown) body = document->body = TRY(editedBody(edit, document->body));
+  if (edit.markdown) body = document->body = TRY(editedBody(edit, document->body, note));
   auto reply = post(context, session, pathOf(edit.id),
                     json::encode(json::object("Title", edit.title, json::OmitEmpty, "Body", body, json::OmitEmpty)));
   if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));

@@ -127,7 +127,7 @@ Result<std::string> takeHead(std::string& markdown) {
   return fail("by the lines above it this is only part {}; pass on what changes alone, or the whole text", part);
 }
 
-Result<std::string> editedText(const DocumentEdit& edit, std::string_view body) {
+Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, std::string* note) {
   auto text = markup::editorToMarkdown(body);
   if (edit.replaced.empty()) {
     if (versionOf(text) != edit.version) {
@@ -137,16 +137,20 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string_view body) 
     return *edit.markdown;
   }
   const markup::EditorStyle style(markup::readEditorDocument(body).value_or(markup::EditorNode()));
-  auto places = replaceWords(text, edit.replaced, *edit.markdown, edit.isEverywhere, style);
+  const auto [places, longer] = replaceWords(text, edit.replaced, *edit.markdown, edit.isEverywhere, style);
   if (places == 0) {
     return fail("the text that \"replaces\" names isn't in document {}, unless in addresses or mentions", edit.id);
+  }
+  if (note && edit.isEverywhere && !longer.empty()) {
+    *note = fmt::format("These words were left as they are: {}", fmt::join(longer, ", "));
+    *note = text::cutCharacters(*note, 1'000);
   }
   if (places == 1 || edit.isEverywhere) return text;
   return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
 }
 
-Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body) {
-  auto edited = markup::editDocument(body, TRY(editedText(edit, body)));
+Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body, std::string* note) {
+  auto edited = markup::editDocument(body, TRY(editedText(edit, body, note)));
   if (!edited.lost) return std::move(edited.body);
   return fail("document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is",
               edit.id, *edited.lost);

@@ -103,15 +103,16 @@ std::string_view placeOf(std::string_view text, std::string_view part, std::stri
   return text.substr(place, end - place);
 }
 
-// Replaces all that `next` finds in its first group, and gives in how many places.
-int replaceEach(std::string& text, const RE2& next, const std::string& written) {
+// Replaces all that `next` finds in its second group. The first one is for longer words.
+Replaced replaceEach(std::string& text, const RE2& next, const std::string& written) {
   std::string edited;
   std::size_t copied = 0;
-  int places = 0;
-  re2::StringPiece rest(text), found;
-  while (RE2::FindAndConsume(&rest, next, &found)) {
+  Replaced result;
+  re2::StringPiece rest(text), longer, found;
+  while (RE2::FindAndConsume(&rest, next, &longer, &found)) {
+    if (!longer.empty()) result.longer.insert(longer.as_string());
     if (found.empty()) continue;
-    ++places;
+    ++result.places;
     auto lines = written;
     auto place = placeOf(text, {found.data(), found.size()}, lines);
     auto begin = std::size_t(place.data() - text.data());
@@ -120,13 +121,24 @@ int replaceEach(std::string& text, const RE2& next, const std::string& written) 
     copied = begin + place.size();
   }
   text = edited.append(text, copied);
-  return places;
+  return result;
+}
+
+// Finds the longer words and numbers that a text is a part of. Not in languages whose words have no blanks between
+// them, or take on others.
+std::string longerThan(const std::string& text, const std::string& pattern) {
+  std::vector<std::string> longer;
+  for (const char* sign : {R"([\p{Latin}\p{Greek}\p{Cyrillic}])", R"(\pN)"}) {
+    if (RE2::PartialMatch(text, fmt::format("^{}", sign))) longer.push_back(fmt::format("{0}+{1}{0}*", sign, pattern));
+    if (RE2::PartialMatch(text, fmt::format("{}$", sign))) longer.push_back(fmt::format("{1}{0}+", sign, pattern));
+  }
+  return text::join(longer, "|");
 }
 
 }  // namespace
 
-int replaceWords(std::string& text, const std::string& replaced, const std::string& written, bool isEverywhere,
-                 const markup::EditorStyle& style) {
+Replaced replaceWords(std::string& text, const std::string& replaced, const std::string& written, bool isEverywhere,
+                      const markup::EditorStyle& style) {
   std::string address =
       R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
   for (const auto& [name, whom] : style.mentions) address.insert(0, RE2::QuoteMeta(name) + '|');  // "@Ana Li" first
@@ -135,11 +147,22 @@ int replaceWords(std::string& text, const std::string& replaced, const std::stri
   // people see it.
   static constexpr std::pair<const char*, const char*> signs[] = {
       {"\\ ", "[ \u00A0\u202F]"}, {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
-  auto words = "(" + RE2::QuoteMeta(replaced) + ")";
+  auto words = RE2::QuoteMeta(replaced);
   for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
+
+  std::vector<std::string> patterns;  // until one finds something
   bool isOfAddress = RE2::PartialMatch(replaced, partOfAddress);
-  auto places = isOfAddress ? 0 : replaceEach(text, fmt::format("{}|{}", address, words), written);
-  return places > 0 || (isEverywhere && !isOfAddress) ? places : replaceEach(text, words, written);
+  if (!isOfAddress) {
+    const auto longer = longerThan(replaced, words);
+    if (!longer.empty()) patterns.push_back(fmt::format("{}|({})|({})", address, longer, words));
+    patterns.push_back(fmt::format("{}|()({})", address, words));
+  }
+  if (isOfAddress || !isEverywhere) patterns.push_back(fmt::format("()({})", words));
+  Replaced result;
+  for (auto pattern = patterns.begin(); pattern != patterns.end() && result.places == 0; ++pattern) {
+    result = replaceEach(text, *pattern, written);
+  }
+  return result;
 }
 
 }  // namespace pelora::wiki

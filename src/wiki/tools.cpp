@@ -278,9 +278,11 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
           id.value);
     }
   }
-  auto written = TRY(wiki.update(context, {id, title, markdown, replaced, isEverywhere, version, isShorter}));
+  std::string note;
+  auto written = TRY(wiki.update(context, {id, title, markdown, replaced, isEverywhere, version, isShorter}, &note));
   if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
-  return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
+  auto said = fmt::format("Document {} updated. Its version is {} now. {}", written.id, written.version, note);
+  return textResult(text::trimmed(said));
 }
 
 struct Fetching {

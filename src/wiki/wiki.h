@@ -35,7 +35,7 @@ class Wiki {
   // These write to the cloud first; the offline copy then takes the same values, so that it is right before the next
   // synchronisation. A text changes from what the cloud has at that moment. See editedText() for what is refused.
   Result<Written> create(const Context& context, const NewDocument& document);
-  Result<Written> update(const Context& context, const DocumentEdit& edit);
+  Result<Written> update(const Context& context, const DocumentEdit& edit, std::string* note = nullptr);
 
   // The document that create() has made of this one, for those who got no answer. Looks in the copy, at what was stored
   // after `change`; see lastChange().

@@ -40,6 +40,27 @@ TEST(DocumentText, AddressesAndMentionsStayUnlessTheyAreMeant) {
   }
 }
 
+TEST(DocumentText, AWordIsNoPartOfALongerOneUnlessItStandsOnlyThere) {
+  const std::string text = "Tomorrow Tom's V1 and V12, Toms. 東京都 is in Tokio, 5 or 15 recieved.\n";
+  const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
+      {"Tom", "Tim", "Tom's", "These words were left as they are: Tomorrow, Toms"},
+      {"V1", "V7", "V1 ", "These words were left as they are: V12"},
+      {"5", "6", "5 or", "These words were left as they are: 15"},
+      {"東京", "京都", "東京", ""},
+      {"reciev", "receiv", "reciev", ""},
+      {"Tokio,", "Tokyo,", "Tokio,", ""},
+  };
+  for (const auto& [replaced, written, place, left] : cases) {
+    const auto there = text::replaceAll(place, replaced, written);
+    std::string note;
+    for (bool isEverywhere : {true, false}) {
+      const DocumentEdit edit{.markdown = written, .replaced = replaced, .isEverywhere = isEverywhere};
+      EXPECT_EQ(editedText(edit, text, &note), text::replaceAll(text, place, there)) << replaced;
+    }
+    EXPECT_EQ(note, left);
+  }
+}
+
 TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   const std::string text =
       "1. one\n\n   ```sh\n   two\n   ```\n2. three\n   - [ ] four\n   - [ ] five\n\n> six\n>\n> - seven\n\n"
