@@ -143,10 +143,10 @@ Replaced replaceWords(std::string& text, const std::string& replaced, const std:
       R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
   for (const auto& [name, whom] : style.mentions) address.insert(0, RE2::QuoteMeta(name) + '|');  // "@Ana Li" first
   static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
-  // Models write the signs of their keyboard for blanks that don't break and for quotation marks, and "12. May" as
+  // Models write the signs of their keyboard for blanks that don't break, quotation marks and dashes, and "12. May" as
   // people see it.
   static constexpr std::pair<const char*, const char*> signs[] = {
-      {"\\ ", "[ \u00A0\u202F]"}, {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
+      {"\\-", "[-‑–—]"}, {"\\ ", "[ \u00A0\u202F]"}, {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
   auto words = RE2::QuoteMeta(replaced);
   for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
 

@@ -154,6 +154,7 @@ TEST(DocumentText, NothingIsLeftOfALineThatGoes) {
 TEST(DocumentText, SignsOfAKeyboardStandForOthers) {
   const std::string text = "„Mara’s“ costs 5\u202F€\n";
   EXPECT_EQ(edited(text, {.markdown = "It's 6 €", .replaced = "\"Mara's\" costs 5 €"}), "It's 6 €\n");
+  EXPECT_EQ(edited("9–17 h — daily\n", {.markdown = "8-17 h", .replaced = "9-17 h - daily"}), "8-17 h\n");
   for (const std::string date : {"12. May", "12\\. May"}) {
     EXPECT_EQ(edited("- 12\\. May: fair\n", {.markdown = "13. May", .replaced = date}), "- 13. May: fair\n");
   }
