@@ -88,7 +88,8 @@ class DocumentConverter {
   }
 
   void writeList(const EditorNode& list) {
-    writer_.beginList(list.type == "orderedList" ? std::optional(numberAt(list.attrs, "start", 1)) : std::nullopt);
+    auto number = list.type == "orderedList" ? std::optional(numberAt(list.attrs, "start", 1)) : std::nullopt;
+    writer_.beginList(number, list.type == "taskList");
     for (const auto& item : list.content) {
       bool hasBox = item.type == "taskItem";
       writer_.beginItem(hasBox ? std::optional(isTrueAt(item.attrs, "checked")) : std::nullopt);

@@ -131,19 +131,20 @@ void MarkdownWriter::beginQuote() {
   open({.marker = "> ", .indent = "> "});
 }
 
-void MarkdownWriter::beginList(std::optional<int> number) {
+void MarkdownWriter::beginList(std::optional<int> number, bool hasBoxes) {
   endBlock();
-  // Two lists in a row are one, unless their items are marked differently.
+  // Two lists in a row are one, unless their items are marked differently. Boxes do that, too.
   char bullet = number ? '.' : '-', other = number ? ')' : '+';
   if (exact_ && number.value_or(1) != 1) std::swap(bullet, other);  // "12. Mai" is taken for a date
-  if (containers_.back().lastList == bullet) bullet = other;
+  const auto& last = containers_.back().lastList;
+  if (last && last->bullet == bullet && last->hasBoxes == hasBoxes) bullet = other;
   if (number) number = std::clamp(*number, 0, 999'999'999);
-  lists_.push_back({bullet, number});
+  lists_.push_back({bullet, number, hasBoxes});
 }
 
 void MarkdownWriter::endList() {
   endBlock();
-  if (lists_.back().begun) containers_.back().lastList = lists_.back().bullet;
+  if (lists_.back().begun) containers_.back().lastList = lists_.back();
   lists_.pop_back();
 }
 
@@ -210,7 +211,7 @@ void MarkdownWriter::block(std::string_view lines) {
     next->begun = true;
     if (next->list) countItem(*next->list);
   }
-  for (auto& container : containers_) container.lastList = 0;
+  for (auto& container : containers_) container.lastList.reset();
 
   for (auto line : text::split(lines, "\n")) {
     if (line.data() != lines.data()) out_ += '\n';

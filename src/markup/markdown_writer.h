@@ -38,7 +38,7 @@ class MarkdownWriter {
 
   void beginQuote();
   void endQuote() { close(); }
-  void beginList(std::optional<int> number);  // the first item's; none: bullets
+  void beginList(std::optional<int> number, bool hasBoxes = false);  // the first item's; none: bullets
   void endList();
   void beginItem(std::optional<bool> checked = {});  // with a box to check, or none
   void continueItem();                               // more for the item that has just ended; ends like one
@@ -52,6 +52,7 @@ class MarkdownWriter {
   struct List {
     char bullet;  // or what follows the number
     std::optional<int> number;
+    bool hasBoxes = false;
     bool begun = false;
   };
   // A quote, an item or the document itself.
@@ -61,7 +62,7 @@ class MarkdownWriter {
     bool tight = false;                    // no blank line before it
     std::optional<std::size_t> list = {};  // an item's
     bool begun = false;                    // the first line has been written
-    char lastList = 0;                     // the bullet of a list that has just ended in it
+    std::optional<List> lastList = {};     // that has just ended in it
   };
 
   std::string takeLine(bool beginsLine);

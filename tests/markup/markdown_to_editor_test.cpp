@@ -202,6 +202,11 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
   }
 }
 
+// Agents write "- [ ]" whatever they have read.
+TEST(EditorToMarkdown, TasksBelowAListHaveItsSign) {
+  EXPECT_EQ(editorToMarkdown(markdownToEditor("- a\n- [ ] b\n- c\n")), "- a\n\n- [ ] b\n\n- c\n");
+}
+
 // A page with what Markdown can't say, as the editor writes it.
 constexpr std::string_view richPage =
     R"({"type":"doc","content":[{"type":"heading","attrs":{"level":1,"textAlign":"center"},"content":[{"type":"text","text":"Prices 95"}]},)"
