@@ -112,6 +112,7 @@ class Editing {
     for (std::size_t i = 0; i < written.size(); ++i) {
       const auto* part = sources[i];
       if (part) written[i] = editNode(*part->node, *part->seen, std::move(written[i]));
+      if (!part && !parts.empty()) takeHeaders(*parts.back().node, written[i]);
       // As people do who click on an empty line and write. Those in boxes belong to these.
       bool fillsEmpty = !part && isLine(written[i]) && !edited.empty() && isEmpty(edited.back().first) &&
                         edited.back().second->boxes.empty();
@@ -124,6 +125,14 @@ class Editing {
       if (sources[i] && last[sources[i]] == i) addUnseen(sources[i]);
     }
     return inBoxes(std::move(edited));
+  }
+
+  // Markdown has headers only in the first row. A new row begins with one where the last row does, and a new cell is as
+  // the last of its row.
+  static void takeHeaders(const EditorNode& last, EditorNode& added) {
+    if (kindOf(added) == "tableCell") added.type = last.type;
+    bool isInRows = added.type == "tableRow" && last.content.back().type == "tableCell";
+    if (isInRows && last.content[0].type == "tableHeader") added.content[0].type = "tableHeader";
   }
 
   // Which part each of what was written has been.

@@ -37,6 +37,7 @@ Nodes withCovered(Nodes rows) {
     for (auto cell : row.content) {
       auto under = covered;
       const auto width = numberAt(cell.attrs, "colspan", 1), height = numberAt(cell.attrs, "rowspan", 1);
+      under.type = cell.type;
       if (width > 1 || height > 1) cell.attrs[mergedCell] = under.attrs[mergedCell] = ++number;
       grid.add(std::move(cell), width, height, under);
     }

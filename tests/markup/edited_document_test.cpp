@@ -243,6 +243,26 @@ TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
   }
 }
 
+TEST(EditedDocument, NewRowsAndColumnsHaveTheHeadersOfTheTable) {
+  auto table = [](std::vector<Texts> rows, std::size_t headerRows) {
+    Texts written;
+    for (auto& row : rows) {
+      bool isHead = written.size() < headerRows;
+      for (auto& cell : row) cell = node(isHead || &cell == &row[0] ? "tableHeader" : "tableCell", {line(cell)});
+      written.push_back(node("tableRow", row));
+    }
+    return page({node("table", written)});
+  };
+  EXPECT_EQ(editDocument(table({{"Name", "Ana"}, {"Phone", "1"}}, 0),
+                         "|  |  |  |\n| --- | --- | --- |\n| Name | Ana | Ben |\n| Room | 5 | 6 |\n| Phone | 1 | 2 |\n")
+                .body,
+            table({{"Name", "Ana", "Ben"}, {"Room", "5", "6"}, {"Phone", "1", "2"}}, 0));
+  EXPECT_EQ(editDocument(table({{"Sales", "Costs"}, {"in €", "in €"}, {"1", "2"}}, 2),
+                         "| Sales | Costs | Year |\n| --- | --- | --- |\n| in € | in € | AD |\n| 1 | 2 | 2026 |\n")
+                .body,
+            table({{"Sales", "Costs", "Year"}, {"in €", "in €", "AD"}, {"1", "2", "2026"}}, 2));
+}
+
 TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
   struct Group {
     std::string name;
