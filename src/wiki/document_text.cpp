@@ -69,8 +69,7 @@ Result<> checkWhole(std::string_view before, std::string_view markdown, bool isS
   if (isShorter || (!isCut && hasMostOf(before, markdown))) return {};
   return fail(
       "the document would lose all that \"markdown\" lacks. To change or add something, name in \"replaces\" what "
-      "stands "
-      "there; only if the rest is to go, pass on \"shorter\": true");
+      "stands there; pass on \"shorter\": true only if the rest is to go, or this is all of it in other words");
 }
 
 // Takes a text out of the block of code that it was written as.
@@ -152,8 +151,10 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, 
 Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body, std::string* note) {
   auto edited = markup::editDocument(body, TRY(editedText(edit, body, note)));
   if (!edited.lost) return std::move(edited.body);
-  return fail("document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is",
-              edit.id, *edited.lost);
+  return fail(
+      "document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is, "
+      "or name all of it if it is to go",
+      edit.id, *edited.lost);
 }
 
 }  // namespace pelora::wiki

@@ -145,7 +145,8 @@ TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
   read();
   EXPECT_EQ(
       write("- Closed\n\nOn Monday."),
-      "error: document 1 wasn't changed, because the layout of \"Closed\" would be lost; leave that part as it is");
+      "error: document 1 wasn't changed, because the layout of \"Closed\" would be lost; leave that part as it is, "
+      "or name all of it if it is to go");
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
   EXPECT_EQ(cloud.documents()[0].body, document(chart, "Friday")) << "a new title leaves the text alone";
 
