@@ -264,7 +264,7 @@ class LineWriter {
   static std::size_t addressSignIn(std::string_view text) {
     auto begin = text.find_last_of(" \n") + 1;
     auto word = text.substr(begin);
-    auto sign = std::min(word.find("://"), word.find('@'));
+    auto sign = std::min(word.find("://"), word.find('@', 1));  // "@Ana" is none
     if (auto www = word.find("www."); www != word.npos) sign = std::min(sign, www + 3);
     return sign == word.npos ? 0 : begin + sign;
   }

@@ -202,6 +202,10 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
   }
 }
 
+TEST(EditorToMarkdown, AMentionIsNoAddress) {
+  EXPECT_EQ(editorToMarkdown(markdownToEditor("**For @Ana**\n")), "**For @Ana**\n");
+}
+
 // Agents write "- [ ]" whatever they have read.
 TEST(EditorToMarkdown, TasksBelowAListHaveItsSign) {
   EXPECT_EQ(editorToMarkdown(markdownToEditor("- a\n- [ ] b\n- c\n")), "- a\n\n- [ ] b\n\n- c\n");
