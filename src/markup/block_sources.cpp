@@ -94,7 +94,7 @@ const Side* otherHalfOf(const Side& one, const Sides& now) {
   constexpr std::size_t reach = 20;
   for (auto i = one.place - std::min(one.place, reach); i < std::min(one.place + reach, now.size()); ++i) {
     const auto* whole = now[i].other;
-    if (whole && areMostlyIn(one.words, whole->words) && !areMostlyIn(one.words, now[i].words)) return whole;
+    if (whole && areMostlyIn(one.words, whole->words, 75) && !areMostlyIn(one.words, now[i].words)) return whole;
   }
   return nullptr;
 }

@@ -204,6 +204,15 @@ TEST(EditedDocument, WhatIsCutInTwoKeepsItsMarks) {
             page({first, more}));
 }
 
+TEST(EditedDocument, ASimilarBlockIsNoOtherHalf) {
+  auto heading = [](std::string_view text, std::string_view attributes) {
+    return node("heading", {fmt::format(R"({{"type":"text","text":"{}"}})", text)}, attributes);
+  };
+  const auto marked = R"({"id":"a","level":2})", plain = R"({"level":2})";
+  EXPECT_EQ(editDocument(page({heading("8 The end", marked)}), "## 8 The parts\n\n## 9 The end\n").body,
+            page({heading("8 The parts", plain), heading("9 The end", marked)}));
+}
+
 TEST(EditedDocument, WordsOfALineKeepTheirMarksAndShareThem) {
   auto line = [](std::string_view before, std::string_view red, std::string_view behind) {
     constexpr auto text =
