@@ -15,12 +15,13 @@ std::string textOf(const EditorNode& node) {
 
 // A word, a blank, a sign or a thing of a line.
 struct Word {
-  const EditorNode* source;  // that it is of; none for a new one
+  const EditorNode* source;  // that it is a part of; none for a new one
   std::string text;
-  EditorNode node;  // that it would be alone
+  EditorNode node;  // with this word alone
   std::string key = json::encode(node);
 };
 
+// In pieces, letters beyond ASCII and mentions are cut, too.
 std::vector<Word> wordsOf(const Nodes& content, bool inPieces = false) {
   auto isWordPart = [&](char c) { return std::isalnum(static_cast<unsigned char>(c)) || (c & 0x80 && !inPieces); };
   std::vector<Word> words;
@@ -47,6 +48,27 @@ void append(Nodes& line, EditorNode node) {
   }
 }
 
+// The pieces of a word.
+struct Pieces {
+  const Word *begin, *end;
+};
+
+// Where all the seen words stand in the line that people have. Nothing when one isn't found. They may be of other nodes
+// there, as the "H2O" of three, or “https://a.b”, of which readers make a link behind the quotation mark.
+std::optional<std::vector<Pieces>> findWords(const std::vector<Word>& seen, const std::vector<Word>& pieces) {
+  std::vector<Pieces> places;
+  const auto* last = pieces.data() + pieces.size();
+  for (const auto* begin = pieces.data(); places.size() < seen.size(); ++begin) {
+    if (begin == last) return {};
+    const auto& text = seen[places.size()].text;
+    std::string found;
+    const auto* end = begin;
+    while (end != last && found.size() < text.size()) found += (end++)->text;
+    if (found == text) places.push_back({begin, end}), begin = end - 1;
+  }
+  return places;
+}
+
 Nodes lineOf(const std::vector<Word>& words) {
   Nodes line;
   for (auto word = words.begin(); word != words.end();) {
@@ -66,56 +88,49 @@ Nodes lineOf(const std::vector<Word>& words) {
 }  // namespace
 
 std::optional<Nodes> editLine(const Nodes& before, const Nodes& seen, const Nodes& written) {
-  const auto old = wordsOf(before, true), was = wordsOf(seen), is = wordsOf(written);
-  // Some aren't seen, "H2O" may be of several nodes, and readers make a link of an address in quotes.
-  std::vector<std::pair<const Word*, const Word*>> places;
-  const auto* oldEnd = old.data() + old.size();
-  for (const auto* begin = old.data(); places.size() < was.size(); ++begin) {
-    if (begin == oldEnd) return {};
-    const auto& text = was[places.size()].text;
-    std::string found;
-    const auto* end = begin;
-    while (end != oldEnd && found.size() < text.size()) found += (end++)->text;
-    if (found == text) places.emplace_back(begin, end), begin = end - 1;
-  }
+  const auto pieces = wordsOf(before, true), old = wordsOf(seen), now = wordsOf(written);
+  const auto found = findWords(old, pieces);
+  if (!found) return {};
+  const auto& places = *found;
 
-  auto kept = commonSequence(int(was.size()), int(is.size()),
-                             [&](int a, int b) { return was[std::size_t(a)].key == is[std::size_t(b)].key; });
-  kept.emplace_back(int(was.size()), int(is.size()));
-  std::map<std::string_view, std::size_t> gone;
-  std::size_t next = 0, nextWritten = 0;
-  for (auto [keptWord, keptWritten] : kept) {
-    for (; next < std::size_t(keptWord); ++next) gone.emplace(was[next].key, next);
+  auto kept = commonSequence(int(old.size()), int(now.size()),
+                             [&](int a, int b) { return old[std::size_t(a)].key == now[std::size_t(b)].key; });
+  kept.emplace_back(int(old.size()), int(now.size()));  // the end of both
+  std::map<std::string_view, std::size_t> gone;         // the others, and where they have stood
+  std::size_t next = 0;
+  for (auto [keptOld, keptNow] : kept) {
+    for (; next < std::size_t(keptOld); ++next) gone.emplace(old[next].key, next);
     ++next;
   }
   // Where a word has stood that isn't kept in its place: right behind the one before it, or anywhere.
-  auto movedFrom = [&](const Word& word, std::optional<std::size_t> before) -> std::optional<std::size_t> {
-    if (before && *before + 1 < was.size() && was[*before + 1].key == word.key) return *before + 1;
+  auto movedFrom = [&](const Word& word, std::optional<std::size_t> last) -> std::optional<std::size_t> {
+    if (last && *last + 1 < old.size() && old[*last + 1].key == word.key) return *last + 1;
     auto same = word.text == " " ? gone.end() : gone.find(word.key);
     return same == gone.end() ? std::nullopt : std::optional(same->second);
   };
 
   std::vector<Word> line;
-  const auto* copied = old.data();
+  const auto* copied = pieces.data();
   auto copyTo = [&](const Word* end) { line.insert(line.end(), copied, end), copied = end; };
   next = 0;
-  for (auto [keptWord, keptWritten] : kept) {
+  std::size_t nextNow = 0;
+  for (auto [keptOld, keptNow] : kept) {      // with what is new before it, and without what has gone there
     std::optional<std::size_t> model, moved;  // what is new is marked as what it replaces, or stands in
-    for (auto i = next; i < std::size_t(keptWord) && (!model || was[*model].text == " "); ++i) model = i;
-    if (next > 0) copyTo(places[next - 1].second);
-    if (model) copyTo(places[next].first);
-    bool isWithin = !model && next > 0 && next < was.size();
-    if (isWithin && places[next].first->source == (copied - 1)->source) model = next;
-    for (; nextWritten < std::size_t(keptWritten); ++nextWritten) {
-      const auto& node = is[nextWritten].node;
-      moved = movedFrom(is[nextWritten], moved);
+    for (auto i = next; i < std::size_t(keptOld) && (!model || old[*model].text == " "); ++i) model = i;
+    if (next > 0) copyTo(places[next - 1].end);
+    if (model) copyTo(places[next].begin);
+    bool isWithin = !model && next > 0 && next < old.size();
+    if (isWithin && places[next].begin->source == (copied - 1)->source) model = next;
+    for (; nextNow < std::size_t(keptNow); ++nextNow) {
+      const auto& node = now[nextNow].node;
+      moved = movedFrom(now[nextNow], moved);
       auto like = moved ? moved : model;
-      line.push_back({nullptr, "", like ? withRest(*places[*like].first->source, was[*like].node, node) : node});
+      line.push_back({nullptr, "", like ? withRest(*places[*like].begin->source, old[*like].node, node) : node});
     }
-    for (; next < std::size_t(keptWord); ++next) copyTo(places[next].first), copied = places[next].second;
-    ++next, ++nextWritten;
+    for (; next < std::size_t(keptOld); ++next) copyTo(places[next].begin), copied = places[next].end;
+    ++next, ++nextNow;
   }
-  copyTo(oldEnd);
+  copyTo(pieces.data() + pieces.size());
   return lineOf(line);
 }
 
