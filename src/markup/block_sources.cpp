@@ -37,17 +37,18 @@ bool areMostlyIn(const Words& words, const Words& others, int percent = 50) {
   return common * 100 >= all * percent;
 }
 
-// One of those that were there, or of those that are now.
+// A block as it was, or as it is now.
 struct Side {
   const EditorNode& node;
   std::size_t place;
   std::string key = json::encode(node);
   Words words = wordsOf(node);
-  const Side* other = nullptr;  // what it was, or has become
-  int gap = 0;                  // how many stand before it of which that is known
+  const Side* other = nullptr;  // what it has become, or was
+  int gap = 0;                  // how many of those before it have one
 };
 using Sides = std::vector<Side>;
 
+// Those without another side.
 std::vector<Side*> leftIn(Sides& sides) {
   std::vector<Side*> left;
   for (auto& side : sides) {
@@ -57,7 +58,7 @@ std::vector<Side*> leftIn(Sides& sides) {
   return left;
 }
 
-// As many of those that are left as stand in the same order. Whether there were any.
+// Pairs as many of those that are left as stand in the same order. Whether there were any.
 template <class IsSame>
 bool pairUp(Sides& before, Sides& now, IsSame isSame) {
   auto old = leftIn(before), current = leftIn(now);
@@ -108,8 +109,8 @@ Sources findSources(const std::vector<const EditorNode*>& before, Nodes& written
   }
   for (const auto& node : written) now.push_back({node, now.size()});
   auto isKind = [](auto& a, auto& b) { return kindOf(a.node) == kindOf(b.node); };
-  while (pairUp(old, now, [](auto& a, auto& b) { return a.key == b.key; })) {
-  }                               // some may have moved
+  bool hasMoved = true;
+  while (hasMoved) hasMoved = pairUp(old, now, [](auto& a, auto& b) { return a.key == b.key; });
   for (int percent : {75, 50}) {  // something like it may have been added beside it
     pairUp(old, now, [&](auto& a, auto& b) { return isKind(a, b) && areMostlyIn(a.words, b.words, percent); });
   }
@@ -124,7 +125,8 @@ Sources findSources(const std::vector<const EditorNode*>& before, Nodes& written
   for (const auto& one : old) {  // what is gone with its words was meant to go
     if (!one.other && areMostlyIn(one.words, added)) sources.scattered.push_back(one.place);
   }
-  pairUp(old, now, [](auto& a, auto& b) { return a.gap == b.gap; });  // a list stands in the box of the lines it was
+  // Of any kind: the list that was made of some lines stands in their box.
+  pairUp(old, now, [](auto& a, auto& b) { return a.gap == b.gap; });
   for (const auto& one : now) {
     const auto* source = one.other ? one.other : otherHalfOf(one, now);
     sources.of.push_back(source ? std::optional(source->place) : std::nullopt);

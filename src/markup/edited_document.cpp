@@ -44,7 +44,7 @@ class Editing {
     return edited;
   }
 
-  // Of what Markdown can't say all, and whose place isn't clear.
+  // The beginning of the first part whose place isn't clear, if Markdown can't say all of it.
   std::optional<std::string> lost() const {
     for (const auto& part : unclear_) {
       if (!losesInMarkdown(standingAlone(part), style_)) continue;
@@ -86,10 +86,10 @@ class Editing {
   std::optional<EditorNode> seenOf(const EditorNode& block, bool inCell = false) const {
     auto around = inCell ? standingAlone({.type = "tableHeader", .content = {block}}) : block;
     auto seen = read(editorToMarkdown(EditorNode{.type = "doc", .content = {around}}));
-    if (inCell) seen = Nodes(seen.at(0).content.at(0).content.at(0).content);
+    if (inCell) seen = Nodes(seen.at(0).content.at(0).content.at(0).content);  // of the table, its row and its cell
     std::erase_if(seen, isEmpty);
     if (seen.empty()) return {};
-    return seen.size() == 1 ? std::move(seen[0]) : EditorNode{.content = std::move(seen)};  // which is like no other
+    return seen.size() == 1 ? std::move(seen[0]) : EditorNode{.content = std::move(seen)};  // of no kind
   }
 
   Nodes edit(const std::vector<Part>& parts, Nodes written) {
@@ -113,7 +113,7 @@ class Editing {
       const auto* part = sources[i];
       if (part) written[i] = editNode(*part->node, *part->seen, std::move(written[i]));
       if (!part && !parts.empty()) takeHeaders(*parts.back().node, written[i]);
-      // As people do who click on an empty line and write. Those in boxes belong to these.
+      // What is new fills the empty line before it, as people do. One in a box belongs to the box.
       bool fillsEmpty = !part && isLine(written[i]) && !edited.empty() && isEmpty(edited.back().first) &&
                         edited.back().second->boxes.empty();
       if (fillsEmpty) {
@@ -196,7 +196,7 @@ class Editing {
     return edit(parts, written.content);
   }
 
-  // In what its kind has to stand in.
+  // With the nodes around it that its kind needs.
   static EditorNode standingAlone(EditorNode node) {
     static constexpr std::pair<std::string_view, const char*> outside[] = {
         {"tableCell", "tableRow"}, {"tableRow", "table"}, {"listItem", "bulletList"}};

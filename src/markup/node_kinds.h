@@ -8,16 +8,16 @@ namespace pelora::markup {
 
 using Nodes = std::vector<EditorNode>;
 
-// Nodes of one kind can take each other's place.
+// Nodes of one kind can take each other's place, as a heading that of a paragraph.
 std::string_view kindOf(const EditorNode& node);
 bool isLine(const EditorNode& node);
 
-// Markdown tells only what stands in a block that it has no form for, be it a line or a box of other blocks. In a cell
-// it has but lines.
+// Whether Markdown has a form for a block. Of any other one it tells only what stands in it: words, or the blocks in a
+// box. In a cell of a table it has a form for nothing but lines.
 bool hasForm(const EditorNode& block, bool inCell = false);
 bool isBox(const EditorNode& node, bool inCell = false);
 
-// Whether a node comes back from Markdown as what it is.
+// Whether what was `seen` of a node in Markdown is still of its kind.
 bool returns(const EditorNode& before, const EditorNode& seen);
 
 }  // namespace pelora::markup
