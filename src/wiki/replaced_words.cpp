@@ -50,6 +50,8 @@ std::size_t lineMostLike(std::string_view item, std::string_view written) {
 
 // What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
 // those around do, or they tear it apart. Few write them so. They stay together: all go where the first one belongs.
+//
+// Where items are added beside one, `found` grows by what stands below that, and this is written with it.
 std::string writtenAt(std::string_view text, std::string_view& found, std::string written) {
   const auto end = written.find('\n');
   if (end == written.npos || found.find('\n') != found.npos) return written;
@@ -77,12 +79,12 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   return written.insert(own, rest);
 }
 
-// What to replace where a part is named. Models mind neither the sign before it nor the line feed behind it: in the
-// place of "Call Ana" they write "- [x] Call Ana", one line feed more would cut a table in two, and so would what is
-// left of a line that goes.
+// What to replace where a part is named, of which `written` may lose its end. Models mind neither the sign before it
+// nor the line feed behind it: in the place of "Call Ana" they write "- [x] Call Ana", one line feed more would cut a
+// table in two, and so would what is left of a line that goes.
 std::string_view placeOf(std::string_view text, std::string_view part, std::string& written) {
   static const RE2 beginning(R"([ >]*((?:(?:#+|[-+*]|\d+[.)]) +)?)((?:\[[ x]\] +)?))"),
-      sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )");
+      sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )"), star(R"((?m)^([ >]*)\* )");
   auto place = std::size_t(part.data() - text.data()), end = place + part.size();
   const auto line = text.substr(0, place).rfind('\n') + 1;
   const auto next = part.ends_with('\n') ? end - 1 : text.find_first_not_of(' ', end);
@@ -94,6 +96,10 @@ std::string_view placeOf(std::string_view text, std::string_view part, std::stri
     bool isSame = std::isdigit(twice[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
     if (isSame) place -= twice.size();
   }
+  // Some write "*" for each item. The list would be cut in two there.
+  const auto first = text.substr(std::min(text.find_first_not_of(" >", line), text.size()), 2);
+  bool isInList = isFirst && text::isOneOf(first, {"- ", "+ "}) && written.find("```") == written.npos;
+  if (isInList) RE2::GlobalReplace(&written, star, fmt::format("\\1{}", first));
   bool endsLine = !text::isBlank(part) && text::isBlank(text.substr(end, lineEnd - end));
   if (endsLine) {
     written.erase(written.find_last_not_of('\n') + 1);

@@ -113,6 +113,8 @@ TEST(DocumentText, ASignThatIsWrittenWithTheWordsIsTheirs) {
       {"Steps", "# Plan", "# Plan\n\n> 1. one\n> 2. two\n>    - [ ] three\n"},
       {"one", "1. one\n2. new", "## Steps\n\n> 1. one\n> 2. new\n> 2. two\n>    - [ ] three\n"},
       {"three", "- [x] three", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n"},
+      {"three", "* [x] three\n* new", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n>    - new\n"},
+      {"- [ ] three", "* [x] three\n* new", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n>    - new\n"},
       {"three", "[x] three", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n"},
       {"three", "3 of 4", "## Steps\n\n> 1. one\n> 2. two\n>    - [ ] 3 of 4\n"},
   };
