@@ -24,7 +24,8 @@ Result<std::string> shownText(const Document& document, std::string_view markdow
 Result<std::string> takeHead(std::string& markdown);
 
 // What an edit makes of the present text of a document with this body. Fails when that isn't the one that the writer
-// has read, lacks what is to be replaced, or would lose much without a word about it. The note is for the writer.
+// has read, lacks what is to be replaced, or would lose much without a word about it. The note tells the writer
+// which longer words stay as they are.
 Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, std::string* note = nullptr);
 
 // The body with that text. Fails, too, when layout would be lost that Markdown doesn't tell.

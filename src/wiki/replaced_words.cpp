@@ -134,7 +134,7 @@ Replaced replaceEach(std::string& text, const RE2& next, const std::string& writ
 // them, or take on others.
 std::string longerThan(const std::string& text, const std::string& pattern) {
   std::vector<std::string> longer;
-  for (const char* sign : {R"([\p{Latin}\p{Greek}\p{Cyrillic}])", R"(\pN)"}) {
+  for (const char* sign : {R"([\p{Latin}\p{Greek}\p{Cyrillic}])", R"((?:\pN|\b,\b))"}) {
     if (RE2::PartialMatch(text, fmt::format("^{}", sign))) longer.push_back(fmt::format("{0}+{1}{0}*", sign, pattern));
     if (RE2::PartialMatch(text, fmt::format("{}$", sign))) longer.push_back(fmt::format("{1}{0}+", sign, pattern));
   }

@@ -33,7 +33,8 @@ class Wiki {
                                      std::int64_t spaceID = 0, bool isPatient = false, std::string* note = nullptr);
 
   // These write to the cloud first; the offline copy then takes the same values, so that it is right before the next
-  // synchronisation. A text changes from what the cloud has at that moment. See editedText() for what is refused.
+  // synchronisation. A text changes from what the cloud has at that moment. See editedText() for what is refused
+  // or noted.
   Result<Written> create(const Context& context, const NewDocument& document);
   Result<Written> update(const Context& context, const DocumentEdit& edit, std::string* note = nullptr);
 

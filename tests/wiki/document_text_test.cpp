@@ -41,11 +41,11 @@ TEST(DocumentText, AddressesAndMentionsStayUnlessTheyAreMeant) {
 }
 
 TEST(DocumentText, AWordIsNoPartOfALongerOneUnlessItStandsOnlyThere) {
-  const std::string text = "Tomorrow Tom's V1 and V12, Toms. 東京都 is in Tokio, 5 or 15 recieved.\n";
+  const std::string text = "Tomorrow Tom's V1 and V12, Toms. 東京都 is in Tokio, 5 or 15 (1,5) recieved.\n";
   const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
       {"Tom", "Tim", "Tom's", "These words were left as they are: Tomorrow, Toms"},
       {"V1", "V7", "V1 ", "These words were left as they are: V12"},
-      {"5", "6", "5 or", "These words were left as they are: 15"},
+      {"5", "6", "5 or", "These words were left as they are: 1,5, 15"},
       {"東京", "京都", "東京", ""},
       {"reciev", "receiv", "reciev", ""},
       {"Tokio,", "Tokyo,", "Tokio,", ""},
