@@ -40,6 +40,46 @@ std::string edited(std::string_view source, std::vector<Edit> edits) {
 bool isContainer(MD_BLOCKTYPE type) { return type == MD_BLOCK_QUOTE || type == MD_BLOCK_UL || type == MD_BLOCK_OL; }
 bool isGap(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
 
+// Moves what stands further in below a numbered item into that. Below "10. " this takes four blanks, but models write
+// two or three, as below "- ".
+std::string withinNumbered(std::string_view markdown) {
+  static const RE2 item(R"( *(?:[-+*]|(\d{1,9}[.)])) +)"), fence(R"([ >]*(?:(?:[-+*]|\d{1,9}[.)]) +)*(```+|~~~+)(.*))");
+  struct Shift {
+    std::size_t from, by;  // for lines that begin there or further in
+  };
+  std::vector<Shift> shifts = {{0, 0}};
+  std::size_t number = 0, words = 0;  // where the last item's begin; the same if it has no number
+  std::string mended, code;           // the fence of the code around
+  for (auto line : text::split(markdown, "\n")) {
+    const auto begin = std::min(line.find_first_not_of(" \r"), line.size());
+    bool isEmpty = begin == line.size();
+    if (code.empty() && !isEmpty) {
+      while (begin < shifts.back().from) shifts.pop_back();
+      const auto place = begin + shifts.back().by;
+      if (place > number && place < words) shifts.push_back({begin, words - begin});
+      if (place <= number) words = number;
+    }
+    const auto [from, by] = shifts.back();
+    if (!isEmpty) mended.append(by + from - std::min(from, begin), ' ');  // code may begin further out than its fence
+    mended.append(line) += '\n';
+
+    re2::StringPiece rest(line.data(), line.size()), sign;
+    if (code.empty() && RE2::Consume(&rest, item, &sign)) {
+      number = begin + by;
+      words = sign.empty() ? number : number + std::size_t(rest.data() - sign.data());
+    }
+    std::string run, behind;
+    if (!RE2::FullMatch(line, fence, &run, &behind)) continue;
+    if (code.empty()) {
+      code = run;
+    } else if (run.starts_with(code) && text::isBlank(behind)) {
+      code.clear();
+    }
+  }
+  mended.pop_back();
+  return mended;
+}
+
 // Mends what readers would take for something else from the beginning. It has to be read without struck text.
 class SignMender {
  public:
@@ -304,8 +344,9 @@ class Mender {
 }  // namespace
 
 std::string mendMarkdown(std::string_view markdown) {
-  SignMender signs(markdown);
-  readMarkdown(markdown, signs, markdownDialect & ~unsigned(MD_FLAG_STRIKETHROUGH));
+  const auto nested = withinNumbered(markdown);
+  SignMender signs(nested);
+  readMarkdown(nested, signs, markdownDialect & ~unsigned(MD_FLAG_STRIKETHROUGH));
   auto source = signs.mended();
   return Mender(source).mended();
 }
