@@ -131,8 +131,9 @@ class Editing {
   // the last of its row.
   static void takeHeaders(const EditorNode& last, EditorNode& added) {
     if (kindOf(added) == "tableCell") added.type = last.type;
-    bool isInRows = added.type == "tableRow" && last.content.back().type == "tableCell";
-    if (isInRows && last.content[0].type == "tableHeader") added.content[0].type = "tableHeader";
+    if (added.type != "tableRow" || last.content.empty()) return;
+    bool isInBody = last.content.back().type == "tableCell";
+    if (isInBody && last.content[0].type == "tableHeader") added.content[0].type = "tableHeader";
   }
 
   // Which part each of what was written has been.

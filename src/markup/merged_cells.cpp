@@ -43,7 +43,11 @@ Nodes withCovered(Nodes rows) {
     }
   }
   auto cells = grid.take();
-  for (std::size_t i = 0; i < rows.size() && cells.size() == rows.size(); ++i) rows[i].content = std::move(cells[i]);
+  if (cells.size() < rows.size()) {  // the grid has no rows without cells
+    std::erase_if(rows, [](auto& row) { return row.content.empty(); });
+    return withCovered(std::move(rows));
+  }
+  for (std::size_t i = 0; i < rows.size(); ++i) rows[i].content = std::move(cells[i]);
   return rows;
 }
 

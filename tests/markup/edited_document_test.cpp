@@ -272,6 +272,13 @@ TEST(EditedDocument, NewRowsAndColumnsHaveTheHeadersOfTheTable) {
             table({{"Sales", "Costs", "Year"}, {"in €", "in €", "AD"}, {"1", "2", "2026"}}, 2));
 }
 
+TEST(EditedDocument, ARowWithoutCellsCostsNoOther) {
+  auto row = [](std::string_view text) { return node("tableRow", {node("tableCell", {line(text)})}); };
+  const auto head = node("tableRow", {node("tableHeader", {line("a")})}), empty = node("tableRow", {});
+  EXPECT_EQ(editDocument(page({node("table", {head, row("b"), empty})}), "| a |\n| --- |\n| b |\n| c |\n").body,
+            page({node("table", {head, row("b"), row("c")})}));
+}
+
 TEST(EditedDocument, MergedCellsReachOverTheRowsThatAreThere) {
   struct Group {
     std::string name;
