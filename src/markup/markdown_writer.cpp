@@ -164,8 +164,8 @@ void MarkdownWriter::beginItem(std::optional<bool> checked) {
 void MarkdownWriter::keepItem() {
   endBlock();
   auto& item = containers_.back();
-  if (ignored_ > 0 || item.begun) return;
-  item.tight = lists_[*item.list].begun;  // right below a paragraph its mark would mean something else
+  if (ignored_ > 0 || item.begun || !item.list) return;  // a page may have items outside lists
+  item.tight = lists_[*item.list].begun;                 // right below a paragraph its mark would mean something else
   block("");
 }
 

@@ -105,8 +105,7 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "12\\. Mai: Ankunft\n\n13\\. May: rest\n\n1. **Plan**\n2. März\n"},
       {"1. a\n  - b\n    1. c\n      - d\n  - e\n2. f\n  ```\n  g\n    h\ni\n  ```\n3. j\n\nk\n\n  - l",
        "1. a\n   - b\n     1. c\n        - d\n   - e\n2. f\n\n   ```\n   g\n     h\n   i\n   ```\n3. j\n\nk\n\n- l\n"},
-      {"1. a\n10. b\n   - c\n11. d\n\n```\n1. e\n  - f\n```",
-       "1. a\n2. b\n   - c\n3. d\n\n```\n1. e\n  - f\n```\n"},
+      {"1. a\n10. b\n   - c\n11. d\n\n```\n1. e\n  - f\n```", "1. a\n2. b\n   - c\n3. d\n\n```\n1. e\n  - f\n```\n"},
       {"- 1. März: 5\n- 2. März: 6", "- 1\\. März: 5\n- 2\\. März: 6\n"},
       {"1. Plan\n\n- Kasse\n  1. März: 5\n\n> 1. Mai: 7", "1. Plan\n\n- Kasse\n  1. März: 5\n\n> 1. Mai: 7\n"},
       {"A[^1] b[^2] c[^3]\n\n[^1]: Ibid.\n[^2]: Koenig (1811)\n[^3]: https://a.b",
@@ -204,6 +203,10 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
     auto written = editorToMarkdown(json);
     EXPECT_EQ(markdownToEditor(written), json) << markdown << "\n" << written;
   }
+}
+
+TEST(EditorToMarkdown, ReadsAnItemOutsideAList) {
+  EXPECT_EQ(editorToMarkdown(R"({"type":"doc","content":[{"type":"taskItem"},{"type":"paragraph"}]})"), "");
 }
 
 TEST(EditorToMarkdown, AMentionIsNoAddress) {
