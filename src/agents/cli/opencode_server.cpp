@@ -6,13 +6,6 @@
 
 namespace pelora::agents {
 
-namespace {
-
-// For one that has answered before. A busy machine must not cost the turns that run there.
-constexpr auto longestSilence = 10s;
-
-}  // namespace
-
 ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options options)
     : launcher_(launcher), options_(std::move(options)) {}
 
@@ -21,7 +14,8 @@ Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   auto held = TRY(lock_.take(open));
   if (open.ended()) return fail(open.cause());
   calledAt_ = Clock::now();
-  if (server_ && answered_ && !awaitAnswer(open.within(longestSilence))) {
+  // On a busy machine that takes a while. The turns that run there have as much patience.
+  if (server_ && answered_ && !awaitAnswer(open)) {
     if (open.ended()) return fail(open.cause());
     end();
   }
