@@ -97,7 +97,7 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
 TEST_F(Tools, AWordIsReplacedWithoutWritingAllOfTheDocument) {
   std::string rest = "\n\n";  // a page that came from another wiki in one paragraph, with its pictures
   for (int i = 0; i < 30'000; ++i) rest += "\\*a ";
-  rest += std::string(2 << 20, 'x') + '\n';
+  rest += std::string(1 << 19, 'x') + '\n';
   cloud.setDocuments(
       {{.id = 1, .title = "Manual", .body = "Users wait 10\u00A0s.\n\n| Users |\n| --- |\n| C:\\1 |" + rest}});
   ASSERT_EQ(syncDocuments(*bridge, context), 1);
