@@ -153,7 +153,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.colors = colorsOf(stream);
   }
   if (probed.duration == 0) probed.duration = secondsOf(answer.format["duration"]);
-  if (probed.duration == 0 && probed.width > 0) {  // browsers don't tell it in what they record, but it has a last picture
+  if (probed.duration == 0 && probed.width > 0) {  // as in what browsers record, but it has a last picture
     command.arguments = {"-v",      "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of",
                          "csv=p=0", file};
     auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
