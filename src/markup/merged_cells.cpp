@@ -1,5 +1,7 @@
 #include "markup/merged_cells.h"
 
+#include <span>
+
 #include "base/text.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/table_grid.h"
@@ -23,6 +25,40 @@ std::ptrdiff_t lengthOf(const Nodes& cells) {
   };
   const auto end = std::find_if(cells.rbegin(), cells.rend(), isSame).base();
   return std::find_if_not(end, end - cells.begin() > 1 ? cells.end() : end, isAdded) - cells.begin();
+}
+
+// The merged cell that begins where this one stands. None when it's only covered, by one that stands elsewhere: a new
+// row has come of one that went.
+std::optional<EditorNode> beginningAt(const EditorNode& cell, std::size_t column, const Nodes& before) {
+  if (!isCovered(cell)) return cell;
+  auto isReached = [&](auto& row) {
+    return column < row.content.size() && numberOf(row.content[column]) == numberOf(cell);
+  };
+  const auto first = std::find_if(before.begin(), before.end(), isReached);
+  bool isThere = first != before.end() && !isCovered(first->content[column]);
+  return isThere ? std::optional(first->content[column]) : std::nullopt;
+}
+
+// Lets a merged cell reach from the first of the rows as far as it does now. False when other words stand there.
+bool cover(std::span<EditorNode> rows, std::size_t left, EditorNode& cell) {
+  Nodes below;
+  for (auto row = rows.begin(); row != rows.end() && left < row->content.size(); ++row)
+    below.push_back(row->content[left]);
+  const auto& first = rows[0].content;
+  const auto height = lengthOf(below), width = lengthOf({first.begin() + std::ptrdiff_t(left), first.end()});
+  const auto shown = editorToMarkdown(cell);
+  for (auto& row : rows.first(std::size_t(height))) {
+    for (auto i = left; i < std::min(left + std::size_t(width), row.content.size()); ++i) {
+      auto text = editorToMarkdown(row.content[i]);
+      if (!text::isBlank(text) && text != shown) return false;
+      row.content[i] = covered;
+    }
+  }
+  for (auto [name, length] : {std::pair("rowspan", height), {"colspan", width}}) {
+    if (length != numberAt(cell.attrs, name, 1)) cell.attrs[name] = length;
+  }
+  cell.attrs.erase(mergedCell);
+  return true;
 }
 
 }  // namespace
@@ -54,35 +90,10 @@ Nodes withCovered(Nodes rows) {
 std::optional<Nodes> withoutCovered(Nodes rows, const Nodes& before) {
   for (auto top = rows.begin(); top != rows.end(); ++top) {
     for (std::size_t left = 0; left < top->content.size(); ++left) {
-      const auto number = numberOf(top->content[left]);
-      if (number == 0) continue;
-      auto isReached = [&](auto& row) { return left < row.content.size() && numberOf(row.content[left]) == number; };
-      auto cell = top->content[left];
-      if (isCovered(cell)) {
-        const auto first = std::find_if(before.begin(), before.end(), isReached);
-        if (first == before.end() || isCovered(first->content[left])) {  // a new row has come of one that went
-          top->content[left] = emptyCell;
-          continue;
-        }
-        cell = first->content[left];
-      }
-      Nodes below;
-      for (auto row = top; row != rows.end() && left < row->content.size(); ++row) below.push_back(row->content[left]);
-      const auto height = lengthOf(below),
-                 width = lengthOf({top->content.begin() + std::ptrdiff_t(left), top->content.end()});
-      const auto shown = editorToMarkdown(cell);
-      for (auto row = top; row != top + height; ++row) {
-        for (auto i = left; i < std::min(left + std::size_t(width), row->content.size()); ++i) {
-          auto text = editorToMarkdown(row->content[i]);
-          if (!text::isBlank(text) && text != shown) return {};
-          row->content[i] = covered;
-        }
-      }
-      for (auto [name, length] : {std::pair("rowspan", height), {"colspan", width}}) {
-        if (length != numberAt(cell.attrs, name, 1)) cell.attrs[name] = length;
-      }
-      cell.attrs.erase(mergedCell);
-      top->content[left] = std::move(cell);
+      if (numberOf(top->content[left]) == 0) continue;
+      auto cell = beginningAt(top->content[left], left, before);
+      if (cell && !cover({top, rows.end()}, left, *cell)) return {};
+      top->content[left] = cell.value_or(emptyCell);
     }
   }
   for (auto& row : rows) std::erase_if(row.content, [](auto& cell) { return cell.attrs == covered.attrs; });

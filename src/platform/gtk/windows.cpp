@@ -240,7 +240,7 @@ bool Windows::closeAll() {
   // GTK keeps from a window that it should close while a dialog or a menu waits for an answer.
   while (auto* widget = ::gtk_grab_get_current()) {
     ::gtk_grab_remove(widget);
-    if (GTK_IS_MESSAGE_DIALOG(widget)) ::gtk_dialog_response(GTK_DIALOG(widget), 1);  // "Leave", where a page asks
+    if (GTK_IS_MESSAGE_DIALOG(widget)) ::gtk_dialog_response(GTK_DIALOG(widget), 1);  // "Leave", "Close" or "Cancel"
   }
   for (const auto& [label, window] : windows_) ::gtk_window_close(window.frame);
   return !windows_.empty();
