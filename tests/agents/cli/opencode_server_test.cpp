@@ -67,10 +67,11 @@ TEST_F(OpenCodeServer, RestsSoonWhenItHasOnlyToldItsModels) {
 }
 
 TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
-  program("path/opencode",
-          fmt::format(
-              "echo x >> \"$HOME/starts\"; until [ -e \"$HOME/go\" ]; do sleep 0.01; done; exec {}/llama-server \"$@\"",
-              fakes::modelServers.string()));
+  program(
+      "path/opencode",
+      fmt::format(
+          "echo x >> \"$HOME/starts\"; until [ -e \"$HOME/go\" ]; do sleep 0.01; done; exec \"{}/llama-server\" \"$@\"",
+          fakes::modelServers.string()));
   ManagedOpenCodeServer server(launcher, options());
   EXPECT_TRUE(server.ensure(patience.within(100ms)).error().is(errors::timedOut));
   program("go", "");
@@ -81,7 +82,7 @@ TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
 TEST_F(OpenCodeServer, EndsWhatAgentsHaveLeftInTheBackgroundAndNotItsOwnHelpers) {
   program("path/opencode", fmt::format(R"((setsid sleep 600 & echo $! > "$HOME/left")
                                           sleep 600 & echo $! > "$HOME/helper"
-                                          exec {}/llama-server "$@")",
+                                          exec "{}/llama-server" "$@")",
                                        fakes::modelServers.string()));
   auto process = [&](const char* name) {
     return text::toNumber<pid_t>(text::trim(files::read(home() / name).value())).value();

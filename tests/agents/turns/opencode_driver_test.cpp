@@ -194,7 +194,7 @@ TEST_F(OpenCodeTurnTest, StartsAServerForTheTask) {
   auto model = machine.home() / "model";
   fakes::need(files::replace(model, json::encode(fakes::ModelFile{.answersFrom = server.address()})));
   machine.program("path/opencode", fmt::format(R"(echo "$@" > ~/arguments; env > ~/variables; ls > ~/files
-setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model "{}")",
+setsid sleep 600 & echo $! > ~/left; exec "{}/llama-server" "$@" --model "{}")",
                                                fakes::modelServers.string(), model.string()));
   fakes::need(files::replace(machine.home() / "AGENTS.md", "Use tabs"));
   choose("openrouter", "z/glm", "sk-1");
