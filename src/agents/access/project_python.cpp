@@ -12,9 +12,10 @@ fs::path repositoryAround(fs::path folder) {
 bool isPythonEnvironment(const fs::path& folder) { return fileExists(folder / "pyvenv.cfg"); }
 
 fs::path pythonEnvironmentOf(const fs::path& folder) {
-  const auto top = repositoryAround(folder);
-  for (const auto& place : {folder / ".venv", folder / "venv", top / ".venv", top / "venv"}) {
-    if (isPythonEnvironment(place)) return place;
+  for (const auto& place : {folder, repositoryAround(folder)}) {
+    for (const auto* name : {".venv", "venv", "env"}) {
+      if (isPythonEnvironment(place / name)) return place / name;
+    }
   }
   return {};
 }

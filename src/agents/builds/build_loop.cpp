@@ -56,12 +56,16 @@ class Loop {
     if (work_->commit != report_.judgedCommit) verdict_.clear();
     installed_ = deps_.prepare().value_or(BuildCheckResult());
     if (!installed_.command.empty()) tellCommand(installed_);
+    report_.failedInstall.reset();
+    if (!installed_.command.empty() && !installed_.passed) {
+      report_.failedInstall = {installed_.command, tailLines(installed_.output, linesShown)};
+    }
     runGates();
     work_ = deps_.snapshot();  // the gates may have changed something, too
     if (!work_) return couldNotSave("snapshot tested changes");
     if (context_.ended()) return false;
     judge();
-    if (!report_.buildPassed || !report_.testsPassed) return true;
+    if (report_.failedInstall || !report_.buildPassed || !report_.testsPassed) return true;
     if (!allCriteriaMet(*report_.criteria)) return report_.judgeFailure.empty();  // else no agent can mend that
     if (context_.ended()) return false;
     if (review()) return true;

@@ -33,6 +33,7 @@ struct BuildReport {
   bool stopped = false;
   StopReason stopReason = StopReason::none;
   std::optional<BuildCheckResult> buildResult, testResult;  // with the last 40 lines of the output
+  std::optional<BuildCheckResult> failedInstall;            // of the packages that the agent has asked for
   std::string agentError;                                   // why an iteration couldn't go on
   std::string unanswered;                                   // what its agent has asked or said instead of a change
   ReviewVerdict gateVerdict = ReviewVerdict::none;
@@ -67,6 +68,7 @@ struct BuildReport {
     json("stopReason", stopReason, json::OmitEmpty);
     json("buildResult", buildResult, json::OmitEmpty);
     json("testResult", testResult, json::OmitEmpty);
+    json("failedInstall", failedInstall, json::OmitEmpty);
     json("agentError", agentError, json::OmitEmpty);
     json("unanswered", unanswered, json::OmitEmpty);
     json("gateVerdict", gateVerdict, json::OmitEmpty);

@@ -182,7 +182,7 @@ bool isInUse(const RunRegistry& runs, const fs::path& worktree) {
 void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
   auto worktree = fs::path(file).replace_extension();
   auto isItsOwn = [&](const RunRecord& run) { return run.worktreeDir == worktree || run.id == worktree.filename(); };
-  if (file.extension() == ".json" && !isThere(worktree) && !runs.any(isItsOwn)) {
+  if (file.extension() == manifestEnd && !isThere(worktree) && !runs.any(isItsOwn)) {
     orLog("forget a run", files::remove(file));
   }
   if (file.extension() != referenceNote) return;

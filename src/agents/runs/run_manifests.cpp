@@ -29,8 +29,6 @@ struct Manifest {
   }
 };
 
-constexpr std::string_view manifestEnd = ".json";
-
 fs::path manifestAt(const fs::path& place) { return fs::path(place) += manifestEnd; }
 
 // Named after the run, also where several have worked in one worktree. In that of a conversation only the last counts.
@@ -52,6 +50,18 @@ fs::path earlierManifestIn(const fs::path& worktree) {
   if (!isThere(file)) return {};
   auto tracked = gitAnswer(Context().within(10s), worktree, {"ls-files", "--", file.filename()});
   return tracked.value_or("").empty() ? file : fs::path();
+}
+
+// Earlier versions had named it so.
+void renameManifests(const fs::path& worktrees) {
+  std::error_code failed;
+  std::vector<fs::path> earlier;
+  for (const auto& entry : fs::directory_iterator(worktrees, failed)) {
+    const auto name = entry.path().filename().string();  // the user may have put other files there
+    bool isOfRun = name.starts_with("run-") || name.starts_with("thread-");
+    if (isOfRun && name.ends_with(".json") && entry.is_regular_file(failed)) earlier.push_back(entry.path());
+  }
+  for (const auto& file : earlier) fs::rename(file, fs::path(file).replace_extension(manifestEnd), failed);
 }
 
 // Moves it to where no agent writes, without the commands of a build: an agent may have put in others.
@@ -120,6 +130,7 @@ bool isOld(const RunRecord& run, Duration age) {
 
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
   files::removeLeftovers(worktreesFolder(config), Draft::prefix);
+  renameManifests(worktreesFolder(config));
   runs.noteNumbersIn(worktreesFolder(config));
   std::set<fs::path> worktrees;
   std::error_code unreadable;

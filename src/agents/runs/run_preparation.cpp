@@ -1,5 +1,7 @@
 #include "agents/runs/run_preparation.h"
 
+#include <set>
+
 #include "agents/access/project_python.h"
 #include "agents/cli/folder_variables.h"
 #include "agents/repositories/branch_names.h"
@@ -12,6 +14,7 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
+#include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/paths.h"
@@ -45,8 +48,27 @@ struct Packages {
   PackageFolders users;  // those that the checkout has
   bool areOld = false;   // the branch asks for others
   Result<FolderVariables> shells = FolderVariables();
-  bool areNone = false;  // nobody has ever installed any in this clone, which Pelora has made
+  bool areNone = false;   // nobody has ever installed any in this clone, which Pelora has made
+  bool areYarns = false;  // which keeps them elsewhere, and notes the way there as seen from the checkout
 };
+
+// Poetry and Pipenv have an environment for each folder, which lies elsewhere, unless there is a ".venv".
+std::vector<PythonProject> partsWithPython(const Context& context, const fs::path& checkout) {
+  std::vector<PythonProject> parts;
+  if (checkout.empty()) return parts;
+  const auto tracked = gitRun(context, checkout, {"ls-files", "-z", ":(glob)**/poetry.lock", ":(glob)**/Pipfile"});
+  std::set<fs::path> lists{"poetry.lock", "Pipfile"};  // which some projects ignore
+  for (const auto name : listedNames(tracked.output)) lists.emplace(name);
+  for (const auto& list : lists) {
+    const auto folder = checkout / list.parent_path();
+    if (!fileExists(checkout / list) || isThere(folder / ".venv")) continue;
+    const auto* question = list.filename() == "Pipfile" ? "pipenv --venv" : "poetry env info --path";
+    const auto found = runShellCommand(context, folder, fmt::format("{} 2>/dev/null", question));
+    const fs::path python = text::trimmed(found.output);
+    if (found.ok && isPythonEnvironment(python)) parts.push_back({list.parent_path(), python});
+  }
+  return parts;
+}
 
 // `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
 Packages packagesFor(const Bridge& bridge, const Context& context, const RunRecord& run, const std::string& start) {
@@ -55,9 +77,11 @@ Packages packagesFor(const Bridge& bridge, const Context& context, const RunReco
                     dependencyManifestsDifferFromBase(context, run.workspace, start),
                     variablesOfShellIn(context, run.workspace)};
   packages.areNone = packages.users.folders.empty() && isWithin(run.workspace, bridge.config()->dataFolder());
+  packages.areYarns = std::ranges::find(packages.users.others, ".pnp.cjs") != packages.users.others.end();
   constexpr auto python = FolderVariables::python;
   if (packages.shells && packages.shells->here.contains(python))
     packages.users.python = packages.shells->here.at(python);
+  packages.users.parts = partsWithPython(context, packages.users.checkout);
   return packages;
 }
 
@@ -112,7 +136,7 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
   if (!packages.users.checkout.empty())
     orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));
   auto hasOwn = [&] { return !ignoredDepsOf(context, run.worktreeDir).folders.empty(); };  // of an earlier turn
-  if (run.isAsk() || !(packages.areOld || (packages.areNone && !hasOwn()))) return lacks;
+  if (run.isAsk() || !(packages.areOld || packages.areYarns || (packages.areNone && !hasOwn()))) return lacks;
   auto installed = installDependencies(context, run, report);
   if (installed) return lacks;
   if (packages.areOld || context.ended()) return fail(installed.error());

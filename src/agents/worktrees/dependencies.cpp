@@ -25,12 +25,13 @@ namespace pelora::agents {
 namespace {
 
 constexpr auto buildFolder = "target";
-constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder, ".venv", "venv"};
-constexpr std::array madeByTools = {"build",       "dist",   "out",     "coverage", "__pycache__", ".pytest_cache",
-                                    ".mypy_cache", ".cache", ".gradle", ".next",    ".nuxt",       ".ruff_cache",
-                                    ".tox",        ".turbo", ".direnv", shellFolder};
+constexpr std::array dependencyFolders = {"node_modules", "vendor", "deps", ".nuxt", buildFolder, ".venv", "venv"};
+constexpr std::array madeByTools = {"build",         "dist",        "out",    "coverage", "__pycache__",
+                                    ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
+                                    ".ruff_cache",   ".tox",        ".turbo", ".direnv",  shellFolder};
 bool isMadeAgain(std::string_view name) {
-  return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
+  return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools) ||
+         name.ends_with(".tsbuildinfo");  // by which TypeScript takes "dist" for built, where it isn't there
 }
 
 constexpr auto hidingFile = ".gitignore";
@@ -159,7 +160,8 @@ std::vector<Part> otherPartsOf(const PackageFolders& users) {
       parts[part].bytes += original.file_size(failed);
       parts[part].files.push_back(path);
     }
-    if (isMadeAgain(path.filename().native()) || !original.is_directory(failed)) continue;
+    if (isMadeAgain(path.filename().native()) || isPythonEnvironment(original)) continue;
+    if (!original.is_directory(failed)) continue;
     const auto known = paths.size();
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && paths.size() < most; entry.increment(failed)) {
@@ -199,7 +201,9 @@ std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& u
     if (!ignored.contains(path) || isThere(own) || leadsOut(worktree, path.parent_path())) continue;
     // What tools have made for the checkout, such as a Makefile, would build that instead of the worktree.
     bool isOfTool = files::read(original).value_or("").find(users.checkout.native()) != std::string::npos;
-    if (isOfTool && !path.filename().native().starts_with(".env")) continue;
+    // A compiled module only tells those who debug it where its source lay.
+    bool isModule = path.extension() == ".so";
+    if (isOfTool && !isModule && !path.filename().native().starts_with(".env")) continue;
     fs::create_directories(own.parent_path(), failed);
     if (!copyFile(original, own)) {  // the disk is full
       fs::remove(own, failed);
@@ -327,7 +331,7 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
   auto ignored = listedNames(listed.output);
   std::erase_if(ignored, [&](std::string_view path) {
-    return hooks.starts_with(path) || path.starts_with(hooks) ||
+    return hooks.starts_with(path) || path.starts_with(hooks) || isPythonEnvironment(worktree / path) ||
            std::ranges::any_of(text::split(path, "/"), isMadeAgain);
   });
   return std::vector<fs::path>(ignored.begin(), ignored.end());
@@ -354,7 +358,8 @@ PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) 
   const auto ignored = listIgnored(context, users.checkout).output;
   for (const fs::path path : listedNames(ignored)) {
     const auto folder = path.has_filename() ? path : path.parent_path();  // or a link to one
-    bool isOfPackages = text::isOneOf(folder.filename().native(), dependencyFolders);
+    bool isOfPackages =
+        text::isOneOf(folder.filename().native(), dependencyFolders) || isPythonEnvironment(users.checkout / folder);
     if (isOfPackages && dirExists(users.checkout / folder)) users.folders.push_back(folder);
   }
   users.others = ignoredWorkIn(context, users.checkout).value_or(std::vector<fs::path>());
@@ -366,6 +371,11 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
   auto missing = copyOthers(context, users, worktree);
   for (const auto& folder : users.folders) {
     if (!copyPackages(context, users.checkout, worktree, folder)) missing.push_back(folder);
+  }
+  for (const auto& [part, python] : users.parts) {
+    const auto own = worktree / part / ".venv";
+    if (!dirExists(worktree / part) || isThere(own) || leadsOut(worktree, part)) continue;
+    makePythonEnvironment({users.checkout, python}, {worktree, own});
   }
   const auto python = worktree / ".venv";  // where an agent may have put a link
   bool needsIt = !users.python.empty() && pythonEnvironmentOf(worktree).empty() && !isThere(python);

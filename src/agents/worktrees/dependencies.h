@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "agents/worktrees/project_commands.h"
+#include "agents/worktrees/python_environment.h"
 #include "base/files.h"
 
 // What builds need and git ignores: packages, such as node_modules, settings, such as ".env", and data. A new worktree
@@ -13,9 +14,10 @@ namespace pelora::agents {
 // What git ignores in a checkout, as paths below it.
 struct PackageFolders {
   fs::path checkout;
-  std::vector<fs::path> folders;  // of packages, or build output
-  std::vector<fs::path> others;   // as of ignoredWorkIn()
-  fs::path python = {};           // the environment that is active there; may lie elsewhere
+  std::vector<fs::path> folders;          // of packages, or build output
+  std::vector<fs::path> others;           // as of ignoredWorkIn()
+  fs::path python = {};                   // the environment that is active there; may lie elsewhere
+  std::vector<PythonProject> parts = {};  // which a tool has made for parts of the checkout, and keeps elsewhere
 };
 PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 

@@ -67,7 +67,7 @@ void addPackages(const Move& move, const fs::path& original, const fs::path& own
   addFile(own / packagesOfUser, original.string() + "\n", 0644);
   for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
     auto name = entry->path().filename().string();
-    bool leadsToProjects = name.ends_with(".pth") || name.starts_with("__editable__");
+    bool leadsToProjects = name.ends_with(".pth") || name.find("editable") != name.npos;  // each tool names them anew
     auto content = leadsToProjects && entry->is_regular_file(failed) ? files::read(entry->path()) : fail("no text");
     if (content) addFile(own / name, move(*content), 0644);
   }

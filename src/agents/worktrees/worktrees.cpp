@@ -201,15 +201,19 @@ Variables gitVariables(const Config& config) {
 }
 
 void moveToPlainPath(const Config& config) {
-  const auto worktrees = product::dataFolder() / "worktrees";
-  const auto plain = product::homeFolder() / ".local/share/pelora/worktrees";
+  const auto home = product::homeFolder(), link = product::dataFolder() / "worktrees";
+  const auto plain = home / "Library/Pelora/worktrees", hidden = home / ".local/share/pelora/worktrees";
   if (config.dataFolder() != product::dataFolder() || plain.native().find(' ') != std::string::npos) return;
   std::error_code failed;
-  bool isFirst = !isThere(plain) && fs::is_directory(fs::symlink_status(worktrees, failed));
-  if (isFirst && files::makeFolders(plain.parent_path())) fs::rename(worktrees, plain, failed);
-  if (!files::makeFolders(plain) || isThere(worktrees)) return;  // moved before, or it lies on another disk
-  fs::create_directory_symlink(plain.lexically_relative(worktrees.parent_path()), worktrees, failed);
-  if (failed) fs::rename(plain, worktrees, failed);
+  for (const auto& earlier : {hidden, link}) {
+    bool isFirst = !isThere(plain) && fs::is_directory(fs::symlink_status(earlier, failed));
+    if (isFirst && files::makeFolders(plain.parent_path())) fs::rename(earlier, plain, failed);
+  }
+  if (!files::makeFolders(plain)) return;
+  if (fs::is_symlink(link, failed)) fs::remove(link, failed);  // it may lead to where they were
+  if (isThere(link)) return;                                   // on another disk
+  fs::create_directory_symlink(plain.lexically_relative(link.parent_path()), link, failed);
+  if (failed) fs::rename(plain, link, failed);
 }
 
 bool hasLittleRoom(const Config& config, std::uint64_t needed) {

@@ -24,7 +24,7 @@ Result<> writeGitSettings(const Config& config);
 bool hasLittleRoom(const Config& config, std::uint64_t needed = 1 << 30);
 
 // Moves that folder out of the usual data folder, and leaves a link there. The data folder's path has a blank, which
-// the Makefiles of Linux and many other projects refuse.
+// the Makefiles of Linux and many other projects refuse. Nor may it have a hidden folder: Express sends no file there.
 void moveToPlainPath(const Config& config);
 
 // Whether the folder is one of them, rather than the user's checkout or a clone.

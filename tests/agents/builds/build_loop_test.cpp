@@ -246,6 +246,12 @@ TEST_F(BuildLoopTest, TheAgentHearsWhatCouldNotBeInstalled) {
               HasSubstr("INSTALL COMMAND: npm install\nINSTALL STATUS: FAILED\nINSTALL OUTPUT:\n404: no-"));
 }
 
+TEST_F(BuildLoopTest, IsNotDoneWhereItsPackagesCannotBeInstalled) {
+  ON_CALL(build, prepare).WillByDefault(Return(BuildCheckResult{"npm install", "404: no-such-lib", false}));
+  EXPECT_THAT(run().unfinished(), HasSubstr("`npm install` fails"));
+  EXPECT_GT(tasks.size(), 1u);
+}
+
 TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
   wanted.build.buildCmd = wanted.build.testCmd = "";
   EXPECT_CALL(build, judge("diff", std::string_view(noTests)));

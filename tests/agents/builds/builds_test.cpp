@@ -377,7 +377,7 @@ TEST_F(BuildsTest, TellNoReviewerOfTestsThatThereAreNot) {
 
 // The next process knows a build by its manifest alone.
 TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
-  const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.json";
+  const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.record";
   std::string atTheKill;
   agent.work = [&](auto&, const TurnTask& task) {
     if (agent.tasks.size() == 2) atTheKill = fakes::need(files::read(manifest));

@@ -57,7 +57,7 @@ TEST_F(RunManifests, BringRunsBack) {
   start(user.order("run-2"));
   auto third = start(user.order("run-3"));
   finish(*first);
-  fs::remove(worktrees / "run-2.json");
+  fs::remove(worktrees / "run-2.record");
   user.write(worktrees / "run-2/code", "uncommitted");
   fs::remove_all(worktrees / "run-3");  // but its branch is there
   EXPECT_EQ(restored(), "run-1 done run-1\nrun-3 stopped run-3\n4");
@@ -69,7 +69,7 @@ TEST_F(RunManifests, BringRunsBack) {
   auto forged = first->record();
   forged.worktreeDir = user.repository;
   forged.finishedAt = Time::at(1);
-  user.write(worktrees / "run-1.json", json::encode(forged));
+  user.write(worktrees / "run-1.record", json::encode(forged));
   EXPECT_EQ(restored(), "5");  // though nothing else is left of the fourth
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
@@ -107,18 +107,18 @@ TEST_F(RunManifests, KeepTheirForm) {
   auto here = [&](const std::string& text) { return text::replaceAll(text, "HERE", worktrees.string()); };
   for (const auto& [name, text] : stored) {
     if (name != "run-2") fs::create_directories(worktrees / name);
-    user.write(worktrees / (name + ".json"), here(text));
+    user.write(worktrees / (name + ".record"), here(text));
   }
   RunRegistry next;
   restoreCodeAgentRuns(*user.bridge->config(), next);
   ASSERT_EQ(next.all().size(), std::size(stored));
   for (const auto& run : next.all()) fakes::need(persistRunManifest(*user.bridge->config(), run->record()));
   for (const auto& [name, text] : stored) {
-    EXPECT_EQ(json::encode(json::Raw{user.read(worktrees / (name + ".json"))}), here(text));
+    EXPECT_EQ(json::encode(json::Raw{user.read(worktrees / (name + ".record"))}), here(text));
   }
 
   // Of another release, which knows more.
-  user.write(worktrees / "run-5.json",
+  user.write(worktrees / "run-5.record",
              R"({"id":"run-5","state":"new","mode":"new","location":"new","transport":"new"})");
   EXPECT_THAT(restored(), HasSubstr("run-5 stopped run-5"));
 }
@@ -156,12 +156,12 @@ TEST_F(RunManifests, OfEarlierVersionsAreTakenOver) {
     auto order = user.order(id);
     order.build.testCmd = "echo run by nobody";
     finish(*start(order));
-    fs::rename(worktrees / (id + ".json"), worktrees / id / "run.json");
+    fs::rename(worktrees / (id + ".record"), worktrees / id / "run.json");
   }
   user.write(worktrees / "run-2/run.json", "{");
   user.write(worktrees / "run-3/run.json", "{\"loss\": 0.1}");  // the project's own
   EXPECT_EQ(restored(), "run-1 done run-1\n4");
-  EXPECT_EQ(user.read(worktrees / "run-1.json").find("echo"), std::string::npos);
+  EXPECT_EQ(user.read(worktrees / "run-1.record").find("echo"), std::string::npos);
   EXPECT_FALSE(fs::exists(worktrees / "run-1/run.json"));
   EXPECT_EQ(user.read(worktrees / "run-2/run.json"), "{") << "somebody else may be able to read it";
   EXPECT_EQ(user.read(worktrees / "run-3/run.json"), "{\"loss\": 0.1}");
@@ -180,7 +180,7 @@ TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
 
   // The project's own file is no record, whoever has written it.
-  fs::rename(worktrees / "run-1.json", worktrees / "run-1/run.json");
+  fs::rename(worktrees / "run-1.record", worktrees / "run-1/run.json");
   EXPECT_EQ(restored(), "3");
 
   auto checkout = run->record();

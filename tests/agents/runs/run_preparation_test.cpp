@@ -243,6 +243,24 @@ TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
   EXPECT_EQ(fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {})), "") << "they are there";
 }
 
+TEST_F(RunPreparation, BringsPackagesThatLieElsewhere) {
+  user.write("app/.gitignore", ".pnp.cjs\n.venv\n");
+  for (const auto* file : {"package.json", "yarn.lock", "poetry.lock", "api/Pipfile"})
+    user.write("app/" + std::string(file), "{}");
+  user.commitAll("Packages");
+  user.write("app/.pnp.cjs", "../.yarn");
+  user.program("path/yarn", "echo ../../.yarn > .pnp.cjs");
+  user.write("poetry/pyvenv.cfg", "home = /usr/bin\n");
+  user.program("poetry/bin/python", "");
+  user.program("path/poetry", "echo ~/poetry");
+  user.program("path/pipenv", "echo ~/poetry");
+  AgentRun second{user.order("run-2")};
+  fakes::need(prepareRun(*user.bridge, user.patience, second, [](auto&) {}));
+  const fs::path place = second.record().worktreeDir;
+  EXPECT_EQ(user.read(place / ".pnp.cjs"), "../../.yarn\n");
+  for (const auto& folder : {place, place / "api"}) EXPECT_EQ(pythonEnvironmentOf(folder), folder / ".venv");
+}
+
 TEST_F(RunPreparation, SaysNothingOfPackagesWhereACloneNeedsNone) {
   auto order = user.order("run-2");
   order.workspace = user.bridge->config()->dataFolder() / "repos/app";

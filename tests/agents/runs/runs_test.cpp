@@ -279,7 +279,7 @@ TEST_F(RunsTest, GoOnInTheWorktreeThatHasTheirBranch) {
   auto first = start(branch);
   awaitWorking(first);
   auto second = start(branch);
-  while (!fs::exists(worktreesFolder(*bridge->config()) / (second + ".json")) && patience.sleep(5ms)) {
+  while (!fs::exists(worktreesFolder(*bridge->config()) / (second + ".record")) && patience.sleep(5ms)) {
   }
   RunRegistry afterKill;
   restoreCodeAgentRuns(*bridge->config(), afterKill);
@@ -712,12 +712,13 @@ TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
 // The bridge is killed between the two.
 TEST_F(RunsTest, AreDoneWhenTheirAgentIsEvenIfTheNextBridgeCommitsItsWork) {
   program("path/claude", "echo more >> code");
-  program("path/git", R"(case "$*" in *" commit "*) cp ../run-1.json ../killed.json ;; esac; exec /usr/bin/git "$@")");
+  program("path/git",
+          R"(case "$*" in *" commit "*) cp ../run-1.record ../killed.json ;; esac; exec /usr/bin/git "$@")");
   follow(start());
   auto branch = std::string(look("run-1")["branch"]);
   auto worktree = worktreesFolder(*bridge->config()) / "run-1";
   git({"reset", "-q", "--soft", "HEAD~"}, worktree);
-  fs::rename(worktree / "../killed.json", worktree / "../run-1.json");
+  fs::rename(worktree / "../killed.json", worktree / "../run-1.record");
   for (auto* trouble : {"No space left", ""}) {
     program("path/git", fmt::format(R"(case "$*" in *" commit "*) [ "{0}" ] && echo "{0}" >&2 && exit 1 ;; esac
 exec /usr/bin/git "$@")",

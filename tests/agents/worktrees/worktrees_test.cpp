@@ -160,7 +160,7 @@ TEST_F(Worktrees, LackTheLargeFilesThatTheUsersCheckoutLacks) {
 }
 
 TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
-  user.write("app/.gitignore", ".env*\nMakefile\n*.o\n/data/\n");
+  user.write("app/.gitignore", ".env*\nMakefile\n*.o\n*.so\n/data/\n*.tsbuildinfo\n/deps/\n.nuxt\n");
   user.commitAll("Ignore");
   user.write("app/.gitignore", "notes\n" + user.read("app/.gitignore"));  // which the branch would commit
   struct Case {
@@ -171,10 +171,14 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   const Case cases[] = {{".env", "DATA=" + user.repository.string(), true},
                         {"web/.env.local", "A=1", true},
                         {"data/raw/sample.csv", "1,2\n", true},
+                        {"tsconfig.tsbuildinfo", "{}", false},  // "dist" is built, but it isn't there
                         {"data/all.csv", std::string(51 << 20, '1'), false},
                         {"data/cache/package/whole", "a tool would believe it", false},
                         {"data/cache/package/large", std::string(51 << 20, '1'), false},
                         {"data/database/table", "of a running server", false},
+                        {"fast.so", "compiled in " + user.repository.string(), true},
+                        {"deps/icons/.git/HEAD", "by which Mix knows the version", true},
+                        {".nuxt/eslint.config.mjs", "written by npm install", true},
                         {"Makefile", "all:\n\tmake -C " + user.repository.string(), false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
@@ -220,6 +224,7 @@ TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
     moveToPlainPath(config);
     const auto worktree = worktreesFolder(config) / "run-1";
     EXPECT_EQ(worktree.native().find(' '), std::string::npos);
+    EXPECT_EQ(worktree.native().find("/."), std::string::npos) << "Express sends no file from there";
     EXPECT_EQ(user.read(worktree / "code"), "work");
   }
   EXPECT_EQ(user.read(product::dataFolder() / "worktrees/run-1/code"), "work");
@@ -340,15 +345,17 @@ TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
 }
 
 TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
-  const auto original = user.repository / ".venv";
+  const auto original = user.repository / "env";
   const fs::path packages = "lib/python3.11/site-packages";
-  user.write("app/.gitignore", ".venv/\n");
+  user.write("app/.gitignore", "env/\n");
   user.write(original / "pyvenv.cfg", "home = /usr/bin\n");
   user.write(original / packages / "app.pth", user.repository.string() + "/src");
   user.write(original / packages / "other.pth", user.repository.string() + "-old/src");
+  user.write(original / packages / "_app_editable_loader.py", user.repository.string() + "/src");
   user.write(original / "bin/app", "#!" + (original / "bin/python").string() + "\nimport app\n");
-  auto worktree = setUp(user.order("run-1")), own = worktree / ".venv";
-  EXPECT_EQ(user.read(own / packages / "app.pth"), (worktree / "src").string());
+  auto worktree = setUp(user.order("run-1")), own = worktree / "env";
+  for (const auto* name : {"app.pth", "_app_editable_loader.py"})
+    EXPECT_EQ(user.read(own / packages / name), (worktree / "src").string());
   EXPECT_EQ(user.read(own / packages / "other.pth"), user.repository.string() + "-old/src");
   EXPECT_EQ(user.read(own / packages / "00-checkout.pth"), (original / packages).string() + "\n");
   auto line = fmt::format("'''exec' \"{}\" \"$0\" \"$@\"\n", (own / "bin/python").string());
