@@ -45,10 +45,12 @@ class Editing {
   }
 
   // The beginning of the first part whose place isn't clear, if Markdown can't say all of it.
-  std::optional<std::string> lost() const {
+  std::optional<std::string> lost(std::string_view leaving) const {
     for (const auto& part : unclear_) {
-      if (!losesInMarkdown(standingAlone(part), style_)) continue;
-      return std::string(text::cutCharacters(text::onOneLine(editorToMarkdown(part)), 60));
+      const auto text = editorToMarkdown(part);
+      bool mayGo = !text.empty() && text::trim(text) == text::trim(leaving);
+      if (mayGo || !losesInMarkdown(standingAlone(part), style_)) continue;
+      return std::string(text::cutCharacters(text::onOneLine(text), 60));
     }
     return {};
   }
@@ -250,7 +252,7 @@ class Editing {
 
 }  // namespace
 
-EditedDocument editDocument(std::string_view body, std::string_view markdown) {
+EditedDocument editDocument(std::string_view body, std::string_view markdown, std::string_view leaving) {
   auto before = readEditorDocument(body);
   if (!before) return {markdownToEditor(mendMarkdown(markdown)), {}};
   if (markdown == editorToMarkdown(*before)) return {std::string(body), {}};
@@ -258,7 +260,7 @@ EditedDocument editDocument(std::string_view body, std::string_view markdown) {
   Editing editing(style);
   EditorNode edited = *before;
   edited.content = editing.editPage(before->content, markdown);
-  return {json::encode(edited), editing.lost()};
+  return {json::encode(edited), editing.lost(leaving)};
 }
 
 }  // namespace pelora::markup

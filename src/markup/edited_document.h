@@ -12,6 +12,7 @@ struct EditedDocument {
   std::string body;
   std::optional<std::string> lost;  // the beginning of what would lose its layout, as it has no place any more
 };
-EditedDocument editDocument(std::string_view body, std::string_view markdown);
+// The block that is `leaving` as a whole may lose its layout.
+EditedDocument editDocument(std::string_view body, std::string_view markdown, std::string_view leaving = {});
 
 }  // namespace pelora::markup

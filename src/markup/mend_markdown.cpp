@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
 #include <set>
 #include <utility>
 #include <vector>
@@ -50,9 +51,12 @@ std::string withinNumbered(std::string_view markdown) {
   std::vector<Shift> shifts = {{0, 0}};
   std::size_t number = 0, words = 0;  // where the last item's begin; the same if it has no number
   std::string mended, code;           // the fence of the code around
+  bool isBelowCode = false;           // that stands in an item
   for (auto line : text::split(markdown, "\n")) {
     const auto begin = std::min(line.find_first_not_of(" \r"), line.size());
     bool isEmpty = begin == line.size();
+    // md4c 0.4.8 ends an item at the blank line below its code, if that stands at one place of 256.
+    if (!isEmpty && std::exchange(isBelowCode, false)) mended.erase(mended.find_last_not_of('\n') + 2);
     if (code.empty() && !isEmpty) {
       while (begin < shifts.back().from) shifts.pop_back();
       const auto place = begin + shifts.back().by;
@@ -74,6 +78,7 @@ std::string withinNumbered(std::string_view markdown) {
       code = run;
     } else if (run.starts_with(code) && text::isBlank(behind)) {
       code.clear();
+      isBelowCode = begin > 0;
     }
   }
   mended.pop_back();
@@ -120,8 +125,8 @@ class SignMender {
     if (lineEnd != source_.npos) lineBegin_ = read_ + lineEnd + 1;
     read_ = *offset + text.size();
     mendDate(*offset, text);
-    if (type != MD_TEXT_NORMAL) return;
     if (!begin_) begin_ = offset;
+    if (type != MD_TEXT_NORMAL) return;
     mendList(*offset, text);
     if (!address_.ends_with(text)) escapeTildes(*offset, *offset + text.size());
     mendTable(*offset, text);
@@ -285,14 +290,17 @@ class Mender {
   void keepLines() {
     constexpr std::size_t narrowest = 60;
     std::vector<std::pair<std::size_t, std::size_t>> lines;  // how long each is, and would be with the next word
-    std::size_t width = narrowest;
     for (auto end : lineEnds_) {
       auto line = source_.substr(0, end);
       line.remove_prefix(line.rfind('\n') + 1);
       auto next = source_.substr(std::min(source_.find_first_not_of("> \t\r\n", end), source_.size()));
-      lines.emplace_back(line.size(), line.size() + 1 + next.substr(0, next.find_first_of(" \t\r\n")).size());
-      width = std::max(width, line.size());
+      // Chinese and Japanese have no blanks: their lines end behind any character.
+      auto word = next.substr(0, next.find_first_of(" \t\r\n\xE3\xE4\xE5\xE6\xE7\xE8\xE9", 1));
+      lines.emplace_back(line.size(), line.size() + 1 + word.size());
     }
+    std::sort(lines.begin(), lines.end());
+    // Some lines of a filled text are longer, as those with an address.
+    const auto width = lines.empty() ? narrowest : std::max(narrowest, lines[lines.size() * 3 / 4].first);
     auto full = std::count_if(lines.begin(), lines.end(), [&](auto& line) { return line.second > width; });
     if (full > 1 && full * 2 > std::ssize(lines)) return;
     for (auto end : lineEnds_) edits_.push_back({end, 0, "  "});

@@ -74,11 +74,15 @@ Result<> checkWhole(std::string_view before, std::string_view markdown, bool isS
 
 // Takes a text out of the block of code that it was written as.
 void takeFence(std::string& markdown) {
-  static const RE2 whole(R"((?s)\s*```(?:markdown|md)\n(.*\n)```\s*)"), next(R"((?m)^```(.*)$)");
-  std::string text, language = "none";  // of the next block: without one, this is the end of the first
-  if (!RE2::FullMatch(markdown, whole, &text)) return;
-  RE2::PartialMatch(text, next, &language);
-  if (!language.empty()) markdown = std::move(text);
+  static const RE2 longer(R"((?s)\s*````(?:markdown|md)\n(.*\n)````\s*)"),
+      whole(R"((?s)\s*```(?:markdown|md)\n(.*\n)```\s*)"), next(R"((\n?)\n```(.*)\n)");
+  std::string text, gap, language = "none";  // of the next block: without both, this is the end of the first
+  bool isWhole = RE2::FullMatch(markdown, longer, &text);
+  if (!isWhole && RE2::FullMatch(markdown, whole, &text)) {
+    RE2::PartialMatch(text, next, &gap, &language);
+    isWhole = !gap.empty() || !language.empty();
+  }
+  if (isWhole) markdown = std::move(text);
 }
 
 }  // namespace
@@ -149,11 +153,11 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, 
 }
 
 Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body, std::string* note) {
-  auto edited = markup::editDocument(body, TRY(editedText(edit, body, note)));
+  auto edited = markup::editDocument(body, TRY(editedText(edit, body, note)), edit.replaced);
   if (!edited.lost) return std::move(edited.body);
   return fail(
       "document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is, "
-      "or name all of it if it is to go",
+      "or name just that in \"replaces\", all of it, if it is to go",
       edit.id, *edited.lost);
 }
 

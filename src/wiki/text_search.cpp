@@ -164,14 +164,15 @@ class TextSearch {
   // People write no blanks between words in Chinese and Japanese.
   Result<> takeApart(std::vector<WantedWord>& words) {
     for (auto& word : std::exchange(words, {})) {
-      auto apart = withBlanks(word.whole);
-      bool isWhole = apart == word.whole || TRY(isThere(word));
+      const bool isCompound = !word.parts.empty();
+      auto apart = isCompound ? word.parts : withBlanks(word.whole);
+      bool isWhole = apart == word.whole || (!isCompound && TRY(isThere(word)));
       auto parts = isWhole ? std::vector<WantedWord>() : wantedBy(text::replaceAll(apart, "\"", " ")).words;
       auto before = words.size();
       for (auto& part : parts) {
         if (TRY(isThere(part))) words.push_back(std::move(part));  // "議中" of "会議中止" is no word
       }
-      if (words.size() == before) words.push_back(std::move(word));
+      if (isCompound || words.size() == before) words.push_back(std::move(word));
     }
     return {};
   }

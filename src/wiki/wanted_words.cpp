@@ -26,6 +26,12 @@ constexpr std::string_view germanStopWords[] = {
     "kann",   "mit",     "muss",  "oder", "sich",  "sie",    "sind",    "um",      "und",     "uns", "unser",
     "unsere", "unseren", "von",   "wann", "warum", "welche", "welchen", "welcher", "welches", "wer", "werden",
     "wie",    "wir",     "wird",  "wo",   "zu",    "zum",    "zur"};
+constexpr std::string_view frenchStopWords[] = {
+    "au",   "aux",      "avec",   "ce",    "ces",   "cette", "comment", "dans",    "de",    "des",   "du",   "elle",
+    "en",   "est",      "est-ce", "et",    "faire", "fait",  "faut",    "il",      "ils",   "je",    "la",   "le",
+    "les",  "leur",     "mon",    "ne",    "nos",   "notre", "nous",    "ou",      "où",    "par",   "pas",  "peut",
+    "pour", "pourquoi", "qu",     "quand", "que",   "quel",  "quelle",  "quelles", "quels", "qui",   "quoi", "sans",
+    "se",   "ses",      "si",     "son",   "sont",  "sur",   "un",      "une",     "vos",   "votre", "vous"};
 
 std::vector<std::string> wordsAndPhrases(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");
@@ -46,6 +52,19 @@ std::vector<std::string> wordsAndPhrases(std::string_view query) {
     isPhrase = !isPhrase;
   }
   return parts;
+}
+
+// The words of "WLAN-Passwort" and "login/password". None of "sign-up" and "avez-vous".
+std::string partsOf(std::string_view word) {
+  static const RE2 compound(R"(\pL{3,}(?:[-–/,;:+]\pL{3,})+)"), joint("[-–/,;:+]");
+  if (!RE2::FullMatch(word, compound)) return {};
+  std::string parts(word);
+  RE2::GlobalReplace(&parts, joint, " ");
+  auto isSmall = [](std::string_view part) {
+    return text::isOneOf(part, stopWords) || text::isOneOf(part, germanStopWords) ||
+           text::isOneOf(part, frenchStopWords);
+  };
+  return std::ranges::any_of(text::split(parts, " "), isSmall) ? "" : parts;
 }
 
 // Where words have no blanks between them, each character is a term of its own.
@@ -160,6 +179,10 @@ std::vector<std::string> oneSlipFrom(const WantedWord& word) {
 WantedWords wantedBy(std::string_view query) {
   constexpr std::string_view null("\0", 1);  // where texts end for SQLite
   auto text = text::onOneLine(text::replaceAll(std::string(text::cutCharacters(query, longestQuery)), null, " "));
+  // "l'imprimante" asks for "imprimantes" as well, and "Mara's" for "Mara".
+  static const RE2 elision(R"((\pL)['’](\pL{3}))"), possessive(R"((\pL)['’]s\b)");
+  RE2::GlobalReplace(&text, elision, "\\1 \\2");
+  RE2::GlobalReplace(&text, possessive, "\\1");
   query = text;
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
@@ -169,15 +192,19 @@ WantedWords wantedBy(std::string_view query) {
   for (const auto& part : written) parts.push_back(text::lower(part));
   auto isGerman = [](auto& part) { return text::isOneOf(part, germanStopWords); };
   bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;
+  auto isFrench = [](auto& part) { return text::isOneOf(part, frenchStopWords); };
+  bool isInFrench = std::ranges::count_if(parts, isFrench) > 1;  // "comment" is an English word, too
   for (std::size_t i = 0; i < parts.size(); ++i) {
     bool comesAgain = std::find(parts.begin() + std::ptrdiff_t(i) + 1, parts.end(), parts[i]) != parts.end();
     if (comesAgain) continue;
     bool isAbbreviation = !isInGerman && (parts[i] == "mit" || parts[i] == "hat");  // "MIT license", "red hat"
-    bool isStopWord = text::isOneOf(parts[i], stopWords) || (isGerman(parts[i]) && !isAbbreviation);
+    bool isStopWord = text::isOneOf(parts[i], stopWords) || (isGerman(parts[i]) && !isAbbreviation) ||
+                      (isInFrench && isFrench(parts[i]));
     wanted.words.push_back({.whole = '"' + parts[i] + '"',
                             .isStopWord = isStopWord,
                             .terms = termsOf(parts[i]),
-                            .isName = RE2::FullMatch(written[i], name)});
+                            .isName = RE2::FullMatch(written[i], name),
+                            .parts = partsOf(parts[i])});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.

@@ -94,6 +94,10 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "the next word had no more room.\nIt is one paragraph.",
        "This text was filled in an editor, so that each of its lines is about as long as the others and ends where the "
        "next word had no more room. It is one paragraph.\n"},
+      {"営業時間は平日の午前九時から午後五時までです。\n土曜日は正午までの受付となります。\n日曜日はお休みです。",
+       "営業時間は平日の午前九時から午後五時までです。  \n土曜日は正午までの受付となります。  "
+       "\n日曜日はお休みです。\n"},
+      {"`orders`\n|a|\n|-|\n|1|", "`orders`\n\n| a |\n| --- |\n| 1 |\n"},
       {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
        "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},
       {"Prices:\n|a|b|\n|--|:-:|\n|1|2|", "Prices:\n\n| a | b |\n| --- | --- |\n| 1 | 2 |\n"},
@@ -381,6 +385,15 @@ TEST(LostInMarkdown, KnowsWhatWouldNotReturn) {
     auto document = *readEditorDocument(fmt::format(R"({{"type":"doc","content":[{}]}})", blocks));
     bool isLost = losesInMarkdown(document, EditorStyle(document));
     EXPECT_EQ(isLost, lost) << blocks;
+  }
+}
+
+// md4c takes what it has stored of the code for a list item, where that begins at one place of 256.
+TEST(MarkdownToEditor, TextBelowTheCodeOfAnItemStaysInItWhereverItStands) {
+  const std::string list = "1. a\n\n   ```\n   b\n   ```\n\n   c\n2. d\n";
+  for (std::size_t i = 1; i <= 256; ++i) {
+    auto text = std::string(i, 'x') + "\n\n" + list;
+    EXPECT_EQ(editorToMarkdown(markdownToEditor(mendMarkdown(text))), text);
   }
 }
 

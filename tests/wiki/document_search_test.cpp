@@ -110,6 +110,22 @@ TEST_F(WikiTest, KeywordsFindThePageThatIsAboutThem) {
   EXPECT_EQ(idsOf(*wiki.search(context, "c#*", 0)), (Ids{2, 1}));
 }
 
+TEST_F(WikiTest, FrenchArticlesAndQuestionsHideNoPage) {
+  sync({page(1, "Imprimantes", "Une imprimante est dans la cuisine."), page(2, "Réunion", "On parle de l'imprimante."),
+        page(3, "Bureau", "Où est-ce que vous êtes dans une question ? Nous sommes dans le bureau."),
+        page(4, "Rules", "Comment on each page."), page(5, "More rules"), page(6, "Old rules")});
+  EXPECT_EQ(idsOf(*wiki.search(context, "l'imprimante", 0)), (Ids{1, 2}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "où est-ce que vous avez une imprimante", 2)), (Ids{1, 2}));
+}
+
+TEST_F(WikiTest, ACompoundFindsThePageThatHasItsWords) {
+  sync({page(1, "WLAN", "Das Passwort steht an der Tafel."), page(2, "Minutes", "Mara asked for a VPN-Zugang."),
+        page(3, "Zugang zum VPN")});
+  EXPECT_EQ(idsOf(*wiki.search(context, "WLAN-Passwort", 0)), (Ids{1}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "VPN-Zugang", 0)), (Ids{2, 3}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "\"VPN-Zugang\"", 0)), (Ids{2}));
+}
+
 TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
   sync({page(1, "Variance", "How far values are apart."), page(2, "Étalonnage", "Comment régler la balance."),
         page(3, "Отпуск", "Заявление"), page(4, "Order KXRT", "Number 4711, made by Meier for the press KX-200."),

@@ -166,6 +166,8 @@ TEST(DocumentText, IsNoCodeAsAWhole) {
   const std::tuple<const char*, const char*> cases[] = {
       {"```markdown\n# a\n\n- b\n```", "# a\n\n- b\n"},
       {"\n```md\na\n\n```sh\nb\n```\n```\n", "a\n\n```sh\nb\n```\n"},
+      {"```markdown\na\n\n```\nb\n```\n```", "a\n\n```\nb\n```\n"},
+      {"````markdown\na\n```\nb\n```\n````", "a\n```\nb\n```\n"},
       {"```markdown\na\n```\n\nb\n\n```sh\nc\n```", nullptr},
       {"```sh\na\n```", nullptr},
   };
