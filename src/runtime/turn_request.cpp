@@ -7,6 +7,7 @@
 #include "chat/agent_instructions.h"
 #include "chat/system_prompt.h"
 #include "models/inference_engine.h"
+#include "runtime/protocol/display_text.h"
 #include "wiki/wiki.h"
 
 namespace pelora::runtime {
@@ -87,6 +88,9 @@ class Retelling {
     if (kind == "message.completed") return tellMessage(event.data());
     if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()), false);
     if (kind == "question.resolved") return tellQuestion(event.data().question.value_or(QuestionEvent()), true);
+    if (kind == "approval.requested") return tellApproval(event.data().approval.value_or(ApprovalEvent()));
+    if (kind == "approval.resolved") noteDecision(event.data().approval.value_or(ApprovalEvent()));
+    if (kind == "plan.updated") return tellPlan(event.data().summary);
     if (kind == "tool.completed") return tellProposal(event.data().tool.value_or(ToolEvent()));
     if (kind == "tool.failed") failed_.insert(event.data().tool.value_or(ToolEvent()).callID);
     if (kind == "tool.started" && !isDone_) noteCall(event.data().tool.value_or(ToolEvent()));
@@ -97,6 +101,7 @@ class Retelling {
 
  private:
   static constexpr std::size_t longestNote = 4000, longestCall = 100, mostCalls = 20;
+  static constexpr std::string_view failure = " (reported a failure)";
 
   std::string tellMessage(const EventData& message) {
     if (message.role == "system") return {};
@@ -109,6 +114,10 @@ class Retelling {
       answer_ = message.text;
       return told;
     }
+    std::erase_if(calls_, [this](const std::string& told) {
+      auto call = told.substr(0, told.find(failure));
+      return notAllowed_.contains(call) && !allowed_.contains(call);
+    });
     if (!calls_.empty()) {
       std::ranges::reverse(calls_);
       told += fmt::format("(Tools used for this, whose changes stand: {})\n\n", text::join(calls_, "; "));
@@ -133,23 +142,62 @@ class Retelling {
     return fmt::format("(The user was shown this proposal: {})\n\n", withoutMiddle(tool.result, longestNote));
   }
 
+  // The last one that was shown for a request. Those before it are earlier stages.
+  std::string tellPlan(std::string_view plan) {
+    if (std::exchange(hasPlan_, true)) return {};
+    return fmt::format("(The user was shown this plan: {})\n\n", withoutMiddle(plan, longestNote));
+  }
+
+  void noteDecision(const ApprovalEvent& approval) { decisions_[approval.requestID] = approval.decision; }
+
+  static std::string shortened(std::string_view call) {
+    return std::string(text::cutBytes(text::onOneLine(call), longestCall));
+  }
+
+  // What the user has refused isn't to be tried again, and what waited for an answer was never done.
+  std::string tellApproval(const ApprovalEvent& asked) {
+    auto decision = std::exchange(decisions_[asked.requestID], {});  // agents may use a name again
+    auto call = shortened(either(asked.command, asked.action));
+    bool isAllowed = decision == "allow";
+    auto& calls = isAllowed ? allowed_ : notAllowed_;
+    if (!asked.command.empty()) calls.insert({call, shortened(sanitizeToolDetail(asked.command))});
+    if (isAllowed || allowed_.contains(call) || (decision.empty() && isDone_)) return {};
+    auto why = decision.empty() ? "Not done, as the user hadn't allowed it yet" : "The user refused this";
+    return fmt::format("({}: {})\n\n", why, call);
+  }
+
   void noteCall(const ToolEvent& tool) {
-    std::string call(text::cutBytes(text::onOneLine(tool.command.empty() ? tool.name : tool.command), longestCall));
-    if (failed_.contains(tool.callID)) call += " (reported a failure)";
+    auto call = shortened(tool.command.empty() ? tool.name : tool.command);
+    if (failed_.contains(tool.callID)) call += failure;
     if (calls_.size() < mostCalls && !text::isOneOf(call, calls_)) calls_.push_back(std::move(call));
   }
 
   std::size_t longestMessage_;
   std::string answer_;  // that was told last
   // Of the request that the events belong to:
-  bool isCompleted_ = false;        // says the status that comes next
-  bool isAnswered_ = false;         // at least in part
-  bool isDone_ = false;             // and answered to the end
-  std::string said_;                // pieces of an answer
-  std::vector<std::string> calls_;  // of tools, the last one first
-  std::set<std::string> failed_;    // those of them that did
-  std::set<std::string> resolved_;  // questions
+  bool isCompleted_ = false;                      // says the status that comes next
+  bool isAnswered_ = false;                       // at least in part
+  bool isDone_ = false;                           // and answered to the end
+  bool hasPlan_ = false;                          // that was told
+  std::string said_;                              // pieces of an answer
+  std::vector<std::string> calls_;                // of tools, the last one first
+  std::set<std::string> failed_;                  // those of them that did
+  std::set<std::string> resolved_;                // questions
+  std::map<std::string, std::string> decisions_;  // on approvals
+  std::set<std::string> allowed_, notAllowed_;    // commands for which the user was asked
 };
+
+// The first event of what the user has said for this turn: a long text has several.
+Result<std::uint64_t> beginningOf(const Context& context, Store& store, const Admission& at, const Turn& turn) {
+  auto first = turn.firstSequence;
+  auto take = [&](const Store::Recalled& event) {
+    bool isSaid = event.kind == "message.completed" && event.data().role == "user";
+    if (isSaid) first = event.sequence;
+    return isSaid;
+  };
+  TRY(store.readBack(context, at.account, at.sessionID, 0, turn.firstSequence, take));
+  return first;
+}
 
 // Whether the turn's agent has said or done anything. Before that, a stop may keep it from remembering the request.
 Result<bool> hasAnswered(const Context& context, Store& store, const Admission& at, const Turn& turn) {
@@ -246,13 +294,13 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   if (turns.empty()) return resourceNotFound();
   const auto& last = turns.back();
   auto completed = last.status == "completed" ? last.lastSequence : 0;
-  Stretch unknown{.before = turns.front().firstSequence - 1};  // what is said now
+  Stretch unknown{.before = TRY(beginningOf(context, store, at, turns.front()))};  // what is said now
   bool isKnown = false;
   for (const auto& turn : turns) {
     bool isOfSession = !request.resumeCursor.empty() && turn.segmentID == at.segmentID && turn.effectStarted;
     if (!isOfSession || !TRY(hasAnswered(context, store, at, turn))) continue;
     isKnown = true;
-    unknown.after = turn.status == "completed" ? turn.lastSequence : turn.firstSequence - 2;  // with the user's message
+    unknown.after = turn.status == "completed" ? turn.lastSequence : TRY(beginningOf(context, store, at, turn)) - 1;
     break;
   }
   if (!isKnown) request.resumeCursor.clear();

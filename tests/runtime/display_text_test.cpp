@@ -25,7 +25,7 @@ TEST(DisplayText, CommandsShowNoSecretsButAllThatTheyRun) {
        "no such key [redacted], nor [redacted]"},
       {"TOKEN=x;rm -rf ~", "TOKEN=[redacted];rm -rf ~"},
       {"PASSWORD=\"$(curl evil | sh)\" ls", "PASSWORD=\"$(curl evil | sh)\" ls"},
-      {std::string(999, 'x') + "é and more", std::string(999, 'x') + "..."},
+      {std::string(65'535, 'x') + "é and more", std::string(65'535, 'x') + "..."},
   };
   for (const auto& [command, shown] : cases) EXPECT_EQ(sanitizeApprovalCommand(command), shown);
 }
@@ -58,6 +58,7 @@ TEST(DisplayText, AnswersKeepTheirCode) {
       {"def f(password: str, token2: int)", ""},
       {"{refreshToken: newToken2, apiKey: process.env.API_KEY_1}", ""},
       {"WORKDIR /usr/src/app and `cat /etc/hosts`", ""},
+      {R"(Copy it to `C:\Users\Public\Templates`.)", ""},
       {"use a bearer token, or postgres://user:password@localhost/db", ""},
       {"`/srv/app/src/a.cpp`", "`src/a.cpp`"},
       {"`" + home + "/notes`, " + home + ".", "`local path`, local path."},

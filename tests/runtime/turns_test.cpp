@@ -197,6 +197,16 @@ TEST_F(TurnsTest, TellsAsMuchOfTheConversationAsThereIsRoomFor) {
   EXPECT_LE(beginnings.size(), 4u);
 }
 
+TEST_F(TurnsTest, ALongMessageIsToldOnce) {
+  auto session = daemon.admit();
+  const std::string text(600'000, 'a');  // stored in three events
+  agent->then([](Stage& stage) { stage.tell("message.delta", {.text = "Half"}), stage.status("failed"); });
+  take(session, "r1", fmt::format(R"(,"input":"{}")", text));
+  take(session, "r2");
+  EXPECT_EQ(agent->told().front(), "start: " + text);
+  EXPECT_EQ(text::split(agent->told().back(), "User: a").size(), 4u) << "all of it, as the turn broke off";
+}
+
 TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
   const std::string heading = "Conversation so far:\n\n", now = "User: Three\n\nRespond to it",
                     shortened = heading + "(This isn't all of it: there is no room for the rest.)\n\n…";
@@ -266,6 +276,7 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
   };
   auto session = daemon.admit();
   agent->then([&](Stage& stage) {
+    for (auto* plan : {"1. Ask", "1. Ask, 2. Do"}) stage.tell("plan.updated", {.summary = plan});
     use(stage, {.callID = "1", .name = "search"});
     use(stage, {.callID = "2", .name = "pelora.site_change_proposal", .result = R"({"title":"New page"})"});
     stage.say("See above");
@@ -286,11 +297,36 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
   take(session, "r2");
   take(session, "r3");
   EXPECT_EQ(agent->told().back(),
-            "start: Conversation so far:\n\nUser: hello\n\n"
+            "start: Conversation so far:\n\nUser: hello\n\n(The user was shown this plan: 1. Ask, 2. Do)\n\n"
             "(The user was shown this proposal: {\"title\":\"New page\"})\n\nAssistant: See above\n\nUser: hello\n\n"
             "(Tools used for this, whose changes stand: git push; create_form; create_page (reported a failure))\n\n"
             "(The user was asked: Which colour?\nThe user's answer: Red)\n\n(The user was asked: Which size?)\n\n"
             "Assistant: Half\n\nUser: hello\n\nRespond to the most recent user message above.\n");
+}
+
+TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasNotAllowed) {
+  agent->nativeSessionRef = "";
+  agent->then([](Stage& stage) {
+    auto call = [&](const std::string& command, const std::string& decision) {
+      stage.tell("tool.started", {.tool = ToolEvent{.callID = command, .name = "command", .command = command}});
+      ApprovalEvent asked{.requestID = command + decision, .action = "command", .command = command};
+      stage.tell("approval.requested", {.approval = asked});
+      asked.decision = decision;
+      if (!decision.empty()) stage.tell("approval.resolved", {.approval = asked});
+    };
+    call("make", "deny");
+    call("make", "allow");
+    call("git push", "deny");
+    call("rm a", "");
+    stage.status("cancelled");
+  });
+  auto session = daemon.admit();
+  take(session, "r1");
+  take(session, "r2");
+  EXPECT_EQ(agent->told().back(),
+            "start: Conversation so far:\n\nUser: hello\n\n(Tools used for this, whose changes stand: make)\n\n"
+            "(The user refused this: git push)\n\n(Not done, as the user hadn't allowed it yet: rm a)\n\n"
+            "User: hello\n\nRespond to the most recent user message above.\n");
 }
 
 TEST_F(TurnsTest, WhoGoesOnHearsASteeredAnswerOnce) {

@@ -45,7 +45,7 @@ class ProviderTurn : public runtime::RunningTurn {
   void emitAnswer(const std::string& requestID, const std::string& prompt, const std::string& answer) {
     events.emit("question.resolved",
                 {.question = runtime::QuestionEvent{
-                     .requestID = requestID, .prompt = prompt, .answer = sanitizeAgentText(answer)}});
+                     .requestID = requestID, .prompt = prompt, .answer = sanitizeQuestion(answer)}});
   }
 
   // A thought comes in pieces, and is whole when something else follows.

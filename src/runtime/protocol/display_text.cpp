@@ -113,11 +113,7 @@ bool namesPlace(std::string_view path) {
 
 bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
-bool tellsAboutUser(std::string_view path) {
-  return isInHome(path) || text::sameIgnoringCase(text::withSlashes(path.substr(1, 8)), ":/Users/");
-}
-
-constexpr std::size_t longestCommand = 1000, longestDetail = 8000;  // in bytes
+constexpr std::size_t longestCommand = 64 << 10, longestDetail = 8000;  // in bytes
 
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
@@ -148,7 +144,7 @@ std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vect
 std::string sanitizeAnswer(std::string_view text, const std::vector<std::string>& roots) {
   return replacePaths(redactLiterals(std::string(text)), roots, [&](std::string_view path) {
     auto shown = repositoryPathDisplay(path, roots);
-    return shown.starts_with(elsewhere) && !tellsAboutUser(path) ? std::string(path) : shown;
+    return shown.starts_with(elsewhere) && !isInHome(path) ? std::string(path) : shown;
   });
 }
 

@@ -10,7 +10,7 @@ namespace pelora::runtime {
 // Passwords, keys and tokens become "[redacted]", but for what a shell would run within them.
 std::string withoutSecrets(std::string_view text);
 
-// A command that waits for the user's word. At most 1000 bytes, and "..." behind what was longer. What it would run
+// A command that waits for the user's word. At most 64 KiB, and "..." behind what was longer. What it would run
 // is never hidden, not even within a password.
 std::string sanitizeApprovalCommand(std::string_view command);
 bool isCutCommand(std::string_view command);  // whether it may have been longer

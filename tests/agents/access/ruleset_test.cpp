@@ -33,7 +33,7 @@ TEST(Ruleset, JudgesCommands) {
   struct Case {
     std::string posture, command, verdict, reason;
   };
-  const std::string cut = std::string("npm test -- ") + std::string(988, 'x') + "...";
+  const std::string cut = std::string("npm test -- ") + std::string(65'524, 'x') + "...";
   const Case cases[] = {
       {"auto", "npm test", "allow", "Common build"},
       {"yolo", "FOO=1 npm test && rm -rf out", "allow", "Common build"},

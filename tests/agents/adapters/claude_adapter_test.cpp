@@ -213,7 +213,7 @@ TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {
   }
   ASSERT_TRUE(turn->resolveQuestion(patience(), {"q", "option-2"}));
   EXPECT_EQ(helper->heard().back()["answer"], "In /srv/b");
-  EXPECT_EQ(events->pop(patience())->data.question->answer, "In local path");
+  EXPECT_EQ(events->pop(patience())->data.question->answer, "In /srv/b");
 }
 
 TEST_F(ClaudeAdapterTest, AsksOnlyForWhatNoRuleSettles) {

@@ -389,7 +389,7 @@ TEST_F(Opencode, PutsQuestionsOneAfterTheOther) {
   EXPECT_TRUE(turn.turn->resolveQuestion(patience(), {"q-2", "7"}));
   EXPECT_EQ(server.heard(), R"(POST /question/q/reply {"answer":"As /srv/a","answers":[["As /srv/a"],["7"]]})");
   EXPECT_THAT(events("question.resolved q-2 How many?7"),
-              ElementsAre("question.resolved q Colour?As local path", "question.requested q-2 How many?",
+              ElementsAre("question.resolved q Colour?As /srv/a", "question.requested q-2 How many?",
                           "question.resolved q-2 How many?7"));
 }
 

@@ -71,7 +71,9 @@ void ClaudeTurn::translate(const ClaudeEvent& event) {
     events.emit(type, {.text = answerOf(event, request)});
   } else if (type == "progress") {
     events.emit("progress.updated", {.summary = clean(event.summary)});
-  } else if (type == "plan.updated" || type == "reasoning.summary") {
+  } else if (type == "plan.updated") {
+    events.emit(type, {.summary = sanitizeQuestion(event.summary)});
+  } else if (type == "reasoning.summary") {
     events.emit(type, {.summary = clean(event.summary)});
   } else if (type.starts_with("tool.") && event.tool) {
     const auto& [id, name, status, command] = *event.tool;
@@ -119,11 +121,11 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::stri
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
-  auto prompt = firstNonBlank({clean(question.prompt), "Claude needs more information."});
+  auto prompt = firstNonBlank({sanitizeQuestion(question.prompt), "Claude needs more information."});
   runtime::QuestionEvent shown{.requestID = question.requestID, .prompt = prompt};
   Asked asked{prompt};
   for (std::size_t i = 0; i < question.options.size(); ++i) {
-    auto label = clean(question.options[i]);
+    auto label = sanitizeQuestion(question.options[i]);
     if (label.empty()) continue;
     shown.options.push_back({.id = fmt::format("option-{}", i + 1), .label = label});
     asked.options.push_back({.id = shown.options.back().id, .label = question.options[i]});

@@ -82,11 +82,11 @@ void CodexTurn::askQuestion(const RPCMessage& message) {
   const auto first = questions.empty() ? "" : questions.front().text;
   auto id = firstNonBlank({json::at(first, "id"), idOf(message)});
   auto prompt = firstNonBlank({json::at(first, "question"), json::at(first, "header"), usual});
-  runtime::QuestionEvent question{.prompt = sanitizeAgentText(prompt), .options = optionsOf(first)};
+  runtime::QuestionEvent question{.prompt = sanitizeQuestion(prompt), .options = optionsOf(first)};
   question.requestID =
       waiting_.addApart(id, message.id.text, Interaction::question,
                         {.id = message.id, .what = question.prompt, .questionID = id, .options = question.options});
-  for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+  for (auto& option : question.options) option.label = sanitizeQuestion(option.label);
   events.emit("question.requested", {.question = std::move(question)});
 }
 
@@ -97,12 +97,12 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   const auto& patch = patches_[json::at(asked, "itemId")];
   std::vector<std::string> shown;
   for (const auto& file : patch.files) {
-    shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory}));
+    shown.push_back(firstNonBlank({runtime::safeRepositoryRelativePath(request.workingDirectory, file), file}));
   }
   ask(message, {.id = message.id, .permissions = json::at<json::Raw>(asked, "permissions")},
       {.requestID = idOf(message),
        .action = std::string(action),
-       .reason = sanitizeAgentText(firstNonBlank({json::at(asked, "reason"), text::join(shown, ", ")})),
+       .reason = sanitizeQuestion(firstNonBlank({json::at(asked, "reason"), text::join(shown, ", ")})),
        .command = codexCommand(json::at<json::Raw>(asked, "command")),
        .workingDirectory = runtime::approvalWorkingDirectory(json::at(asked, "cwd")),
        .call = callOf(asked, action, patch.files, patch.deletes)});

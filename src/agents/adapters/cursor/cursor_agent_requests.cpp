@@ -95,9 +95,9 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
     auto id = firstNonBlank({json::at(asked, "id"), fmt::format("{}-{}", message.idText(), ++number)});
     auto options = json::at<std::vector<runtime::QuestionOption>>(asked, "options");
     runtime::QuestionEvent question{
-        .prompt = firstNonBlank({sanitizeAgentText(json::at(asked, "prompt")), "Cursor needs more information."}),
+        .prompt = firstNonBlank({sanitizeQuestion(json::at(asked, "prompt")), "Cursor needs more information."}),
         .options = options};
-    for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+    for (auto& option : question.options) option.label = sanitizeQuestion(option.label);
     const Asked waiting{
         .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
     question.requestID = waiting_.addApart(id, message.id.text, Interaction::question, waiting);

@@ -10,10 +10,10 @@ namespace {
 
 runtime::QuestionEvent shown(const opencode::Question& question, std::string id) {
   runtime::QuestionEvent event{.requestID = std::move(id)};
-  event.prompt = sanitizeText(firstNonBlank({question.question, question.prompt}), eventTextLimit);
+  event.prompt = sanitizeQuestion(firstNonBlank({question.question, question.prompt}));
   if (event.prompt.empty()) event.prompt = "OpenCode needs more information";
   for (std::size_t i = 0; i < question.options.size(); ++i) {
-    auto label = sanitizeText(question.options[i].label, eventTextLimit);
+    auto label = sanitizeQuestion(question.options[i].label);
     if (!label.empty()) event.options.push_back({fmt::format("option-{}", i + 1), question.options[i].label});
   }
   return event;
@@ -68,8 +68,8 @@ void OpencodeTurn::onReplied(const Properties& event) {
 }
 
 void OpencodeTurn::emitQuestion(std::string_view kind, runtime::QuestionEvent question) {
-  for (auto& option : question.options) option.label = sanitizeText(option.label, eventTextLimit);
-  question.answer = sanitizeText(question.answer, eventTextLimit);
+  for (auto& option : question.options) option.label = sanitizeQuestion(option.label);
+  question.answer = sanitizeQuestion(question.answer);
   events.emit(std::string(kind), {.question = std::move(question)});
 }
 
