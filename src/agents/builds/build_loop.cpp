@@ -212,7 +212,7 @@ std::string buildAgentTask(const RunRecord& run, const BuildReport& report, std:
       "- Make the necessary edits directly. Do not re-read a file you just wrote or re-run git status/git diff "
       "repeatedly to confirm your own edits.\n"
       "{}\n"
-      "- Wait for commands that you have begun: they end with your turn, and would leave half a build.\n"
+      "- Wait for commands and helpers that you have begun: they end with your turn, and would leave half a build.\n"
       "- Nobody answers what you ask when you end the turn: decide by yourself, and say what you have decided.\n"
       "- Packages that you add to the project's list are installed after this turn, should you have no network.\n"
       "- Do not commit; the harness commits and opens the PR for you.\n"

@@ -17,6 +17,7 @@
 #include "agents/worktrees/python_environment.h"
 #include "base/paths.h"
 #include "base/product_settings.h"
+#include "base/shell_command.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -280,6 +281,22 @@ std::string commandIn(const fs::path& folder, bool mayWriteLists) {
   return pythonCommandIn(folder);
 }
 
+// Other tools than those of Node.js fetch what they need when they build.
+std::string commandBelow(const fs::path& worktree, bool mayWriteLists) {
+  constexpr std::array locks = {"package-lock.json", "pnpm-lock.yaml", "yarn.lock"};
+  std::vector<std::string> lines;
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator(worktree, unreadable)) {
+    const auto& folder = entry.path();
+    auto has = [&](const char* name) { return fileExists(folder / name); };
+    if (entry.is_symlink(unreadable) || !has("package.json") || std::ranges::none_of(locks, has)) continue;
+    auto name = shellQuoted(folder.filename().native());
+    lines.push_back(fmt::format("(cd {} && {})", name, commandIn(folder, mayWriteLists)));
+  }
+  std::ranges::sort(lines);
+  return text::join(lines, " && ");
+}
+
 }  // namespace
 
 bool leadsOut(const fs::path& worktree, const fs::path& below) {
@@ -391,8 +408,9 @@ InstallCommand installCommandFor(const Context& context, const fs::path& source,
                                  bool mayWriteLists) {
   auto project = projectIn(context, source, worktree);
   auto line = commandIn(project, mayWriteLists);
-  if (!line.empty() || project == worktree) return {std::move(line), std::move(project)};
-  return {commandIn(worktree, mayWriteLists), worktree};
+  if (!line.empty()) return {std::move(line), std::move(project)};
+  line = commandIn(worktree, mayWriteLists);
+  return {line.empty() ? commandBelow(worktree, mayWriteLists) : std::move(line), worktree};
 }
 
 ShellOutcome install(const Context& context, const InstallCommand& command) {

@@ -54,8 +54,9 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
 // baseOf(). Slow in large repositories.
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base);
 
-// The command that installs the packages of the project or, if that has none, of the whole worktree; an empty line if
-// neither has any. Unless the agent has changed which ones are wanted, a new lock file would pass for its work.
+// The command that installs the packages of the project or, if that has none, of the whole worktree, else of the
+// folders in it, such as "web" and "server"; an empty line if none has any. Unless the agent has changed which ones are
+// wanted, a new lock file would pass for its work.
 struct InstallCommand {
   std::string line;
   fs::path folder;

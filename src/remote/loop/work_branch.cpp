@@ -139,6 +139,11 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   }
   if (pushed.succeeded()) return {};
   if (words.find("[rejected]") != words.npos) {
+    const bool isGone = !isBuild && publishedWork(pushing, repository, phase).value_or("?").empty();
+    if (isGone) {
+      return fail("somebody has deleted {} during the review, as after a merge. It had found nothing to change",
+                  branch);
+    }
     return fail("git push {} failed: somebody else has changed that branch. {}", branch,
                 isBuild ? "The result is kept on this device: merge what you want of that branch, delete it, and start "
                           "this step again"

@@ -314,6 +314,10 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
   EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   auto worktree = setUp(user.order("run-1"));
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "");
+  for (auto file : {"the web/package.json", "the web/package-lock.json", "docs/package.json"})
+    user.write(worktree / file, "");
+  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree, false).line,
+            "(cd 'the web' && npm install --no-save)");
   user.write(worktree / "go.mod", "");
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod download");
   fs::create_directory(worktree / "vendor");

@@ -217,7 +217,7 @@ TEST_F(PhasesTest, AreDoneWhenAReviewHasFoundNothingToMend) {
   EXPECT_FALSE(phases.review(context, next, ignore));
 
   git({"push", "-q", "origin", "--delete", "feature/login"});
-  EXPECT_THAT(phases.push(context, phase("review"), outcome).error().text(), HasSubstr("Start this step again"));
+  EXPECT_THAT(phases.push(context, phase("review"), outcome).error().text(), HasSubstr("somebody has deleted"));
   EXPECT_EQ(git({"ls-remote", "origin", "feature/login"}), "") << "it was merged and deleted";
 }
 

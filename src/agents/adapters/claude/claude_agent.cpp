@@ -139,8 +139,9 @@ class ClaudeAgent : public CodingAgent {
               "mcp__pelora"});
     if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
       call.add({"--permission-prompt-tool", "mcp__pelora__request_permission"});
-      // It would reach the user as an empty request for a permission; the bridge has a tool to ask with.
-      call.add({"--disallowedTools", "AskUserQuestion"});
+      // The first would reach the user as an empty request for a permission; the bridge has a tool to ask with. With a
+      // plan that nobody is there to approve, it changes nothing any more.
+      call.add({"--disallowedTools", "AskUserQuestion,EnterPlanMode"});
     }
     return call;
   }
