@@ -67,8 +67,10 @@ Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, con
   return {};
 }
 
-// Overwrites no ignored file either, as git would by default.
-Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch) {
+// Overwrites no ignored file either, as git would by default. A branch that nobody named stays as it is while it has
+// commits that the remote lacks: the user may have merged a run's there.
+Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch,
+                  bool isNamed) {
   auto git = [&](std::vector<std::string> arguments, std::string_view failure) -> Result<> {
     auto done = gitRun(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
     if (done.succeeded()) return {};
@@ -84,6 +86,10 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
   auto isRewritten = [&] {
     return gitAnswer(context, folder, {"merge-base", "--fork-point", remote, own}).value_or("") == own;
   };
+  auto lacksSome = [&] {  // also by content, which it may have under another number: "Squash and merge"
+    return gitAnswer(context, folder, {"rev-list", "--cherry-pick", "--right-only", remote + "..." + own}) != "";
+  };
+  if (!isNamed && !hasMoved && lacksSome() && !isRewritten()) return {};
   if (!clone.follows && (hasMoved || !isRewritten())) {
     return git({"merge", "--quiet", "--ff-only", "--no-overwrite-ignore", "@{upstream}"},
                fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch));
@@ -99,6 +105,7 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
       gitRun(operation, folder, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, clone.credentials);
   if (!fetched.succeeded()) return failed(operation, fetching, clone.words(fetched));
   TRY(refreshRepoRemoteHead(operation, clone, folder));
+  bool isNamed = !branch.empty();
   if (branch == defaultBranch || (branch.empty() && clone.follows)) {
     auto known = TRY(listRemoteBranches(operation, folder));
     if (known.defaultBranch.empty() && !known.names.empty()) return fail("the repository names no default branch");
@@ -112,7 +119,7 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
     return fail("the repository has no branch {}: somebody may have deleted it, as after a merge", branch);
   }
   if (isCheckoutBusy(folder)) return fail(inTheWay, "git checkout {} failed: an agent is at work there", branch);
-  return checkOut(uninterrupted(operation), clone, folder, branch);
+  return checkOut(uninterrupted(operation), clone, folder, branch, isNamed);
 }
 
 // Agents get copies of them: their sandbox may have no network. What somebody has committed there stays checked out,

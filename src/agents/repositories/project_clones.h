@@ -26,8 +26,8 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
                                   std::uint64_t connectorID);
 
 // Clones the repository into `root` or fetches it, and checks out the branch as the remote has it, or the default
-// branch when `branch` is empty. Returns the folder. Fails rather than overwrite uncommitted changes, and while an
-// agent works in the clone itself.
+// branch when `branch` is empty, which keeps commits of its own. Returns the folder. Fails rather than overwrite
+// uncommitted changes, and while an agent works in the clone itself.
 Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const fs::path& root,
                                const RepoAccess& repository, const std::string& branch);
 

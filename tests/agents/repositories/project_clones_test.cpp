@@ -68,6 +68,18 @@ TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
   fakes::need(update(""));
   EXPECT_EQ(user.read(clone / "code"), "second\n");
 
+  user.write(clone / "own", "committed here only");
+  user.git({"add", "own"}, clone);
+  user.git({"commit", "-q", "-m", "Own"}, clone);
+  push("third\n");
+  fakes::need(update(""));
+  EXPECT_EQ(user.read(clone / "own"), "committed here only");
+  user.git({"fetch", "-q", clone, "main"});
+  user.git({"cherry-pick", "FETCH_HEAD"});
+  push("fourth\n");
+  fakes::need(update(""));
+  EXPECT_EQ(user.read(clone / "code"), "fourth\n");
+
   user.git({"push", "-q", "origin", "main:next"});
   user.git({"--git-dir=" + user.origin.string(), "symbolic-ref", "HEAD", "refs/heads/next"});
   fakes::need(update(""));
