@@ -62,8 +62,12 @@ std::string_view whatFailed(const LifecycleStageEvidence& evidence) {
 Result<std::string> authorPlanPreview(Roles& roles, const Context& context, const RoleTask& task, std::string_view spec,
                                       const std::vector<AcceptanceCriterion>& criteria) {
   auto input = [&](auto&) { return previewInput(spec, criteria); };
-  auto answer = roles.ask(
-      context, task, {.role = "design", .instructions = designInstructions, .input = input, .schema = previewSchema});
+  auto answer = roles.ask(context, task,
+                          {.role = "design",
+                           .instructions = designInstructions,
+                           .input = input,
+                           .schema = previewSchema,
+                           .proseAs = "html"});
   return documentIn(TRY_IN(whatFailed(answer.evidence), std::move(answer.content)));
 }
 

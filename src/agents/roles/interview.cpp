@@ -63,9 +63,12 @@ InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const Rol
                                  const std::vector<InterviewTurn>& answers, const DetectedCommands& detected,
                                  bool forceDone) {
   auto input = [&](auto&) { return interviewInput(answers, detected, forceDone); };
-  auto answer =
-      roles.ask(context, task,
-                {.role = "plan", .instructions = interviewInstructions, .input = input, .schema = interviewSchema});
+  auto answer = roles.ask(context, task,
+                          {.role = "plan",
+                           .instructions = interviewInstructions,
+                           .input = input,
+                           .schema = interviewSchema,
+                           .proseAs = forceDone ? "spec" : "question"});
   if (answer.content) {
     auto reply = json::decode<InterviewReply>(*answer.content);
     if (reply) reply->done |= forceDone;

@@ -256,9 +256,10 @@ Result<std::string> RoleTurn::answer() {
   if (text::isBlank(content_)) return fail("lifecycle runtime completed without output");
   if (request_.schema.empty()) return std::move(content_);
   const auto json = runtime::jsonIn(content_);
-  bool isJSON = json::Reader(json).skip() == json;
-  if (!isJSON) return failAt("invalid_structured_output", Error("lifecycle runtime returned invalid JSON"));
-  return std::string(json);
+  bool isJSON = json::Reader(json).skip() == json, isProse = !json.starts_with('{');  // else it has broken off
+  if (isJSON) return std::string(json);
+  if (isProse && !request_.proseAs.empty()) return json::encode(json::object(request_.proseAs, json));
+  return failAt("invalid_structured_output", Error("lifecycle runtime returned invalid JSON"));
 }
 
 void RoleTurn::verifyWorkspace(const std::string& before, Duration patience, Result<std::string>& answer) {

@@ -11,7 +11,7 @@ struct LifecycleCompletionRequest {
   const LifecycleResolvedProfile& profile;
   const LifecycleRuntimeSelection& selection;
   std::string role, instructions, input;
-  std::string schema;  // of the JSON to answer with; empty for free text
+  std::string schema, proseAs;  // as of a RoleQuestion
 };
 
 // Has it answered in a turn of its own, which is recorded. Fills the evidence, also when that fails: then with the

@@ -64,7 +64,8 @@ Result<std::string> Roles::answer(const Context& context, const RoleTask& task, 
                                      .role = question.role,
                                      .instructions = question.instructions,
                                      .input = question.input(skills),
-                                     .schema = question.schema};
+                                     .schema = question.schema,
+                                     .proseAs = question.proseAs};
   if (question.inputHasSkills) {
     auto required = std::span(skills).first(profile.skills.size());  // the others may be cut
     TRY(at("skill_resolution", validateRenderedLifecycleSkills(request.input, required)));

@@ -42,7 +42,8 @@ class RoleTurnTest : public testing::Test {
     cloud.replace("/ai-agent-profile/resolve", answer);
   }
 
-  RoleAnswer ask(const std::string& role, const Context& context = {}, std::optional<std::string_view> diff = {}) {
+  RoleAnswer ask(const std::string& role, const Context& context = {}, std::optional<std::string_view> diff = {},
+                 const std::string& proseAs = {}) {
     const RoleTask task{.account = accountOf(*bridge->config()),
                         .conversationID = 5,
                         .folder = workspace.path(),
@@ -53,7 +54,8 @@ class RoleTurnTest : public testing::Test {
                       .instructions = "Be strict.",
                       .input = [](auto&) { return "Is it done?"; },
                       .diff = diff,
-                      .schema = schema});
+                      .schema = schema,
+                      .proseAs = proseAs});
   }
 
   std::string statusOf(const LifecycleStageEvidence& evidence) {
@@ -109,6 +111,19 @@ TEST_F(RoleTurnTest, TellsTheSchemaToThoseWhoKnowNone) {
     stage.status("completed");
   });
   EXPECT_EQ(ask("plan").content.value_or("(failed)"), R"({"done":true})");
+}
+
+// As an interview and a preview do: a model may just ask, or write the page itself.
+TEST_F(RoleTurnTest, TakesProseWhereAMemberStandsForIt) {
+  auto answerTo = [&](const char* said) {
+    agent->then([=](Stage& stage) {
+      stage.say(said);
+      stage.status("completed");
+    });
+    return ask("plan", {}, {}, "question").content.value_or("(failed)");
+  };
+  EXPECT_EQ(answerTo("Which colour?"), R"({"question":"Which colour?"})");
+  EXPECT_EQ(answerTo(R"({"done":fal)"), "(failed)");
 }
 
 // A judge that sees only the end of a large change can't find what was asked for, nor a password in the first file.
