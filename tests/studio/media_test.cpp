@@ -83,7 +83,7 @@ TEST_F(MediaRoutesTest, KnowLinkedFilmsWhateverTheirDisksAreCalled) {
   fs::rename(disks / "USB", disks / "USB2");
   fs::rename(disks / "USB1", disks / "USB");
   EXPECT_EQ(film("1.mov"), "flood");
-  EXPECT_EQ(film("1 (2).mov"), "party");
+  EXPECT_EQ(film(workspace / "media/1 (2).mov"), "party");
   EXPECT_NE(import({disks / "USB2/DCIM/1.mov"}, "link").find(R"("dest":"1.mov")"), std::string::npos);
 
   fs::remove_all(disks / "USB2");

@@ -154,6 +154,19 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
               HasSubstr("overlay 2: start 5.00s is at or past the end of the video (2.00s)"));
 }
 
+// Browsers record a window in each size that it gets.
+TEST_F(OverlayRenderTest, KeepsTheFormOfImagesWhenThePicturesChangeTheirs) {
+  ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "assets/logo.png"});
+  film("wide.mkv", {"-t", "0.5", "-c:v", "mjpeg"});
+  film("high.mkv", {"-vf", "scale=90:160", "-c:v", "mjpeg"});
+  put("list", "file wide.mkv\nfile high.mkv");
+  ffmpeg({"-f", "concat", "-i", "list", "-c", "copy", "film.mkv"});
+  call(overlayImageTool(session),
+       R"({"input":"film.mkv","output":"renders/a.mp4","image":"assets/logo.png","position":"center","width":0.25})");
+  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 80, 28), 255, 0, 0));
+  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 55, 45), 0, 0, 255));
+}
+
 // Their pixels are wider than high.
 TEST_F(OverlayRenderTest, DoesntStretchWhatComesOverTheFilmsOfCamcorders) {
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "assets/logo.png"});

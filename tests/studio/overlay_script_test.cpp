@@ -58,7 +58,8 @@ TEST(OverlayScript, RefusesWhatItCantShow) {
 }
 
 TEST(OverlayScript, PlacesImages) {
-  const auto both = fmt::format(",hue,format=yuva420p[logo];[0]{},hue,format=yuv420p[film];[film][logo]", evenPictures);
+  const auto both =
+      fmt::format(",hue,format=yuva420p[logo];[0]{},hue,format=yuv420p,scale=0:0[film];[film][logo]", evenPictures);
   const std::pair<VideoImageOverlay, std::string> cases[] = {
       {{.width = 384, .colors = "hue", .end = 10, .fade = 0.3},
        "[2]format=rgba,scale=384:-1,fade=t=in:st=0:d=0.3:alpha=1,fade=t=out:st=9.7:d=0.3:alpha=1" + both +

@@ -203,6 +203,15 @@ TEST_F(TranscriptionTest, ReplacesNothingThatPeopleHaveCorrected) {
   EXPECT_EQ(textsWith("corrected badly"), 1);
 }
 
+TEST_F(TranscriptionTest, KnowsLanguagesAsModelsWriteThem) {
+  installAligner();
+  for (auto [written, known] : {std::pair{"de-DE", "de"}, {"pt_BR", "pt"}, {"German", "de"}, {"Auto", "de"}}) {
+    transcribe(fmt::format(R"(,"force":true,"model":"a","language":"{}")", written));
+    EXPECT_THAT(home("aligned"), testing::EndsWith(fmt::format("--language {}\n", known))) << written;
+  }
+  EXPECT_THAT(transcribe(R"(,"force":true,"language":"de")"), HasSubstr("whisper-small-en writes English"));
+}
+
 TEST_F(TranscriptionTest, TimesWordsWithAScriptThatTheUserKnows) {
   installAligner();
   auto aligned = transcribe();

@@ -357,6 +357,8 @@ Result<json::Raw> overlayImage(VideoSession& session, const Context& context, co
   auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
 
   VideoImageOverlay overlay{.width = std::max(1, int(render.video.width * arguments.width)),
+                            .filmWidth = render.video.width,
+                            .filmHeight = render.video.height,
                             .colors = render.video.colors.filter,
                             .opacity = arguments.opacity,
                             .start = arguments.start,

@@ -67,8 +67,9 @@ Result<std::string> buildOverlayASS(int width, int height, const std::vector<Vid
 
 struct VideoImageOverlay {
   std::string position = "top-right";
-  int width = 0;       // in pixels of the video
-  std::string colors;  // the filter for those of the video
+  int width = 0;                      // in pixels of the video
+  int filmWidth = 0, filmHeight = 0;  // at its start: browsers record a window in each size that it gets
+  std::string colors;                 // the filter for those of the video
   double opacity = 1;
   double start = 0, end = 0, fade = 0;  // in seconds
 };

@@ -142,6 +142,13 @@ Result<models::Transcript> transcribeVideoAudio(VideoSession& session, const Con
   return fail("this installation is missing the transcription engine - {}", models::whisperServer().remedy);
 }
 
+// "de" for "de-DE", "german" for "German": whisper-server hears the whole recording before it refuses those.
+std::string languageOf(std::string_view wanted) {
+  auto language = text::lower(text::trim(wanted));
+  language.resize(std::min(language.find_first_of("-_"), language.size()));
+  return language == "auto" ? "" : language;
+}
+
 std::vector<VideoTranscriptSegment> spokenSegments(const models::Transcript& said) {
   std::vector<VideoTranscriptSegment> segments;
   for (const auto& segment : said.segments) {
@@ -187,12 +194,14 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
 
   auto config = session.bridge.config();
   auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model)));
+  const auto language = languageOf(arguments.language);
+  if (model.id.ends_with("-en") && !text::isOneOf(language, {"", "en", "english"})) {
+    return fail("{} writes English whatever it hears - offer to install Whisper Large v3 Turbo in Setup", model.id);
+  }
   auto work = TRY(agents::makeToolFolder(*config));
   auto audio = work.path() / "transcribe-audio.wav";
   transcript.generatedAt = Time::now();  // the recording may be replaced while it is being heard
   const bool isWhole = TRY(extractVideoAudio(*config, context, source, audio));
-  auto language = text::trimmed(arguments.language);
-  if (language == "auto") language.clear();
   auto said = TRY(transcribeVideoAudio(session, context, model, audio, language));
   transcript.segments = spokenSegments(said);
   if (transcript.segments.empty()) {

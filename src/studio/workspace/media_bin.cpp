@@ -162,14 +162,15 @@ Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
 }
 
 Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_view media) {
-  auto name = text::trim(media);
+  auto name = text::trimmed(media);
   if (name.empty()) return fail("media is required");
-  for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
+  if (isWithin(name, workspace)) name = fs::path(name).lexically_relative(workspace);  // as agents name their files
+  for (const auto& path : {name, fmt::format("media/{}", name)}) {
     const auto onDisk = fs::path(path).parent_path() / asOnDisk(workspace / path).filename();
     if (auto file = resolveWorkspaceFile(workspace, onDisk.string()); file && videoToolFileIsRegular(*file))
       return file;
   }
-  const auto path = fs::path(asWritten(std::string(name))).lexically_normal();
+  const auto path = fs::path(asWritten(name)).lexically_normal();
   for (const auto& link : TRY(readVideoLinks(workspace))) {
     const fs::path linked = asWritten(link.name);
     if (path != linked && path != "media" / linked) continue;
