@@ -118,7 +118,7 @@ Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embedding
         return pass(context).documents.has_value();
       }) {}
 
-Room Wiki::room() {
+Room Wiki::room(const std::function<void(const Context& context)>& whenCopied) {
   Room room;
   room.answer(http::anyMethod, "/sync", http::with(handleSync, *this));
   room.answer("GET", "/wiki/state", http::with(handleState, *this));
@@ -126,12 +126,13 @@ Room Wiki::room() {
   room.answer("POST", "/wiki/similar", http::with(&EmbeddingIndex::handleSimilar, embeddings_));
   room.answer("GET", "/local-models/embedding", http::with(&EmbeddingIndex::tellModel, embeddings_));
   room.answer("PUT", "/local-models/embedding", http::with(&EmbeddingIndex::chooseModel, embeddings_));
-  room.run("wiki sync", [this](const Context& context) {
+  room.run("wiki sync", [this, whenCopied](const Context& context) {
     Duration pause = 3s;
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
       auto began = Clock::now();
       sync(context, since);
       bool isDone = isUpToDate();
+      if (isDone) whenCopied(context);
       // A slow line is there for others, too, and one that was there is soon there again.
       auto rest = std::clamp<Duration>(4 * (Clock::now() - began), 300s, 1800s);
       if (!context.sleep(isDone ? rest : pause)) return;

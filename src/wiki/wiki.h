@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -23,7 +24,8 @@ class Wiki {
   // Without a server for embeddings only the text of documents is searched.
   Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr);
 
-  Room room();
+  // `whenCopied` is called after each pass of the loop that has copied everything.
+  Room room(const std::function<void(const Context& context)>& whenCopied = [](const Context&) {});
 
   // The documents that fit `query` best, of one space or of all (0). Quotes keep a phrase together, and a "*" at the
   // end tells that the last word may go on. Where a model server is warm, documents of a similar meaning are found,

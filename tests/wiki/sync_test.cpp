@@ -68,6 +68,23 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
   EXPECT_EQ(titles(), "Holidays;");
 }
 
+TEST_F(Sync, TheLoopTellsThatEverythingIsCopied) {
+  auto isTold = [&](const Context& life) {
+    bool told = false;
+    Wiki next(*bridge, {});
+    auto room = next.room([&](const Context&) {
+      told = true;
+      life.cancel();
+    });
+    room.loops.front().work(life);
+    return told;
+  };
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(503, "away"));
+  EXPECT_FALSE(isTold(context.within(200ms)));
+  cloud.replace(std::string(product::cloud::documents));
+  EXPECT_TRUE(isTold(context.within(10s)));
+}
+
 TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   ASSERT_TRUE(wiki.pass(context).documents);
   const std::pair<const char*, const char*> odd[] = {
