@@ -81,11 +81,14 @@ bool RunRegistry::isFolderBusy(const RunRecord& run) const {
   return std::any_of(others.begin(), others.end(), [](const auto& other) { return other->is(&RunRecord::running); });
 }
 
-std::shared_ptr<AgentRun> RunRegistry::lastIn(const fs::path& worktree) const {
+std::shared_ptr<AgentRun> RunRegistry::last(const std::function<bool(const RunRecord& run)>& isMeant) const {
   auto runs = newestFirst();
-  auto worksThere = [&](const RunRecord& record) { return record.worktreeDir == worktree; };
-  auto last = std::ranges::find_if(runs, [&](const auto& run) { return run->is(worksThere); });
-  return last == runs.end() ? nullptr : *last;
+  auto found = std::ranges::find_if(runs, [&](const auto& run) { return run->is(isMeant); });
+  return found == runs.end() ? nullptr : *found;
+}
+
+std::shared_ptr<AgentRun> RunRegistry::lastIn(const fs::path& worktree) const {
+  return last([&](const RunRecord& run) { return run.worktreeDir == worktree; });
 }
 
 void RunRegistry::remove(const std::string& id) {

@@ -32,8 +32,9 @@ class RunRegistry {
   std::vector<std::shared_ptr<AgentRun>> sharingFolder(const RunRecord& run) const;
   bool isFolderBusy(const RunRecord& run) const;  // whether one of them is at it
 
-  // The run that has begun last of those in this worktree: its manifest has that one's record. Null without any.
-  std::shared_ptr<AgentRun> lastIn(const fs::path& worktree) const;
+  // The one of these that has begun last. Null without any. `isMeant` only reads.
+  std::shared_ptr<AgentRun> last(const std::function<bool(const RunRecord& run)>& isMeant) const;
+  std::shared_ptr<AgentRun> lastIn(const fs::path& worktree) const;  // whose record its manifest has
 
   void remove(const std::string& id);
   std::shared_ptr<AgentRun> get(const std::string& id) const;

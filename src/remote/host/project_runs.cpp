@@ -267,12 +267,9 @@ void ProjectRuns::stopAllRemoteProjectCodeAgentRuns(const Context& context, cons
 
 // The newest of the session.
 ProjectRuns::RunPointer ProjectRuns::remoteProjectCodeAgentRun(const CommandReference& command) const {
-  for (const auto& record : runs_.registry().list()) {
-    bool isOfSession =
-        isRemote(record) && record.remoteSessionID == command.sessionID && record.account == command.account;
-    if (isOfSession) return runs_.registry().get(record.id);
-  }
-  return nullptr;
+  return runs_.registry().last([&](const agents::RunRecord& run) {
+    return isRemote(run) && run.remoteSessionID == command.sessionID && run.account == command.account;
+  });
 }
 
 long ProjectRuns::activeRemoteProjectCodeAgentRuns() const {

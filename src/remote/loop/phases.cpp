@@ -24,14 +24,6 @@ bool isOf(const agents::RunRecord& record, const CodeAgentLocalLoopRun& phase) {
   return record.account == phase.account && record.build.phase == phase.id();
 }
 
-// The newest one that fits.
-template <class Fits>
-std::optional<agents::RunRecord> findRun(const agents::RunRegistry& runs, const Fits& fits) {
-  auto records = runs.list();
-  auto found = std::ranges::find_if(records, fits);
-  return found == records.end() ? std::nullopt : std::optional(std::move(*found));
-}
-
 std::vector<agents::InterviewTurn> answersOf(const CodeAgentLocalLoopRun& phase) {
   std::vector<agents::InterviewTurn> answers{{"What should the agent do?", text::trimmed(phase.goal)}};
   if (!phase.criteria.empty()) {
@@ -204,15 +196,16 @@ Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const Cod
 // The result of an earlier claim of this phase, which couldn't be delivered.
 std::optional<agents::RunRecord> Phases::undeliveredResult(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                            const agents::BuildRequest& request) {
-  if (phase.continuation) return {};
-  auto earlier = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, phase); });
-  if (!earlier || !agents::hasResult(*earlier) || !isSameWork(*earlier, request)) return {};
-  auto commit = resultOf(context, *earlier).value_or("");
-  if (commit.empty() || isDelivered(context, *earlier, commit)) return {};
+  auto run = phase.continuation ? nullptr : runs_.registry().last([&](auto& record) { return isOf(record, phase); });
+  if (!run) return {};
+  auto earlier = run->record();
+  if (!agents::hasResult(earlier) || !isSameWork(earlier, request)) return {};
+  auto commit = resultOf(context, earlier).value_or("");
+  if (commit.empty() || isDelivered(context, earlier, commit)) return {};
   // Somebody has pushed since: a review has to look at that, too, and its own result would be refused for ever.
   const auto published = "refs/remotes/origin/" + text::trimmed(phase.workBranch);
-  bool isOutdated = phase.kind == "review" && !agents::isAncestor(context, earlier->workspace, published, commit);
-  return isOutdated ? std::nullopt : earlier;
+  bool isOutdated = phase.kind == "review" && !agents::isAncestor(context, earlier.workspace, published, commit);
+  return isOutdated ? std::nullopt : std::optional(std::move(earlier));
 }
 
 // The record of the phase's run once it has ended, which it does with `context` at the latest.
@@ -246,7 +239,7 @@ Result<agents::RunRecord> Phases::finishedRun(const Context& context, const Code
 Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context, const CodeAgentLocalLoopRun& phase,
                                                          agents::BuildRequest request, agents::BuildHooks hooks) {
   const auto& continuation = *phase.continuation;
-  auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
+  auto stopped = runs_.registry().last([&](const agents::RunRecord& record) {
     return isOf(record, phase) &&
            (record.state == agents::RunState::stopped || record.build.continuationAttemptID == continuation.attemptID);
   });
@@ -277,8 +270,7 @@ void Phases::noteDelivered(const LocalLoopBuildOutcome& outcome) {
 // The agent may have been done when the stop came. Its result isn't delivered then, and the phase goes on from there.
 void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
   const auto context = Context().within(10s);
-  auto newest = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, phase); });
-  auto local = newest ? runs_.registry().get(newest->id) : nullptr;
+  auto local = runs_.registry().last([&](auto& record) { return isOf(record, phase); });
   auto held = local ? local->lifecycle.take(context) : fail("there is none");
   if (!held) return;
   const auto record = local->record();
@@ -296,16 +288,14 @@ void Phases::notePaused(const CodeAgentLocalLoopRun& phase) {
 CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) {
   CodeAgentLocalLoopEventRequest answer{.inspectionCheckpointID = asked.checkpointID,
                                         .inspectionToken = asked.requestToken};
-  auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
+  auto stopped = runs_.registry().last([&](const agents::RunRecord& record) {
     const auto& phase = record.build.phase;
     return record.account == asked.account && phase.tenantID == asked.tenantID && phase.runID == asked.runID &&
            record.state == agents::RunState::stopped;
   });
-  if (auto run = stopped ? runs_.registry().get(stopped->id) : nullptr) {
-    runs_.collectLeftWork(context, *run);
-    stopped = run->record();
-  }
-  auto found = agents::inspectAutomationWorkspace(*bridge_.config(), context, stopped.value_or(agents::RunRecord()));
+  if (stopped) runs_.collectLeftWork(context, *stopped);
+  auto found =
+      agents::inspectAutomationWorkspace(*bridge_.config(), context, stopped ? stopped->record() : agents::RunRecord());
   if (found) {
     answer.inspectionProgressJSON = found->progress;
     answer.inspectionFingerprint = found->fingerprint;
