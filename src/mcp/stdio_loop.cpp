@@ -34,7 +34,7 @@ Result<> readAll(const Context& context, int input, const OutputHandler& handle)
   }
 }
 
-// Calls `changed` each time that a file in the folder was written or replaced.
+// Calls `changed` at first, and each time that a file in the folder was written or replaced.
 Result<> watchFolder(const Context& context, const fs::path& folder, const std::function<void()>& changed) {
   const Descriptor events(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
   if (::inotify_add_watch(events.number(), folder.c_str(), IN_CLOSE_WRITE | IN_MOVED_TO) < 0) {
@@ -42,10 +42,10 @@ Result<> watchFolder(const Context& context, const fs::path& folder, const std::
   }
   char taken[4096];
   while (true) {
+    changed();
     TRY(context.waitReadable(events.number()));
     while (::read(events.number(), taken, sizeof taken) > 0) {
     }
-    changed();
   }
 }
 
