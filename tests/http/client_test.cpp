@@ -296,6 +296,7 @@ TEST(Client, ACallMayHaveArrivedAlthoughTheServerIsGoneNow) {
 TEST(Client, FindsAServerWhoseNameHasLedElsewhere) {
   Site site({{"/", answer("200 OK")}});
   const ClientRequest request{.url = text::replaceAll(site.url(), "127.0.0.1", "hotel.test")};
+  signedInAtHotel = false;
   EXPECT_FALSE(fetch(Context(), request));
   signedInAtHotel = true;
   auto reply = fetch(Context(), request);

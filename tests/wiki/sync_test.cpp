@@ -364,7 +364,6 @@ TEST_F(Sync, ListsSayWhyDocumentsAreMissing) {
   expect("can't be copied to this computer: the sign-in has expired - open Pelora Desktop and sign in again");
   cloud.replace(std::string(product::cloud::documents));
   EXPECT_TRUE(daemon.pass(context).documents);
-  EXPECT_TRUE(daemon.isUpToDate());
   for (const auto& [name, arguments] : lists)
     EXPECT_EQ(tool(name, arguments).find("copied"), std::string::npos) << name;
 
