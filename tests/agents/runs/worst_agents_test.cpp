@@ -87,7 +87,8 @@ class BusyBridge {
     auto run = all[random_() % all.size()];
     auto folder = fs::path(run->record().worktreeDir);
     if (folder.empty() || isThreadTurn(run->record())) return;
-    for (const auto& entry : fs::directory_iterator(folder)) {
+    std::error_code gone;  // where a kill came while it was thrown away
+    for (const auto& entry : fs::directory_iterator(folder, gone)) {
       auto name = entry.path().filename().string();
       if (name.starts_with("work-")) note("discarded", name);
     }
