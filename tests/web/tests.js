@@ -53,10 +53,10 @@ const tests = {
         '<p>&lt;img src=x onerror=alert()&gt; [x](javascript:alert())</p>',
       ],
       [
-        'See https://a.org/Pelora_(sea), [b](https://a.org/c_(d)) or [e](/documents/7) in [*f*](#g).',
+        'See https://a.org/Pelora_(sea), [b](https://a.org/c_(d)) or [e](/documents/7#h) in [*f*](#g), [i](/boards/7).',
         '<p>See <a href="https://a.org/Pelora_(sea)" target="_blank">a.org/Pelora_(sea)</a>, ' +
           '<a href="https://a.org/c_(d)" target="_blank">b</a> or <a href="/documents/7">e</a> in ' +
-          '<span><em>f</em></span>.</p>',
+          '<span><em>f</em></span>, <span>i</span>.</p>',
       ],
       ['<b>返金(<i>30</i>日)</b>と', '<p><b>返金(<i>30</i>日)</b>と</p>'],
       [
@@ -531,6 +531,11 @@ const tests = {
       return main.document.activeElement.id;
     };
     equal([paste('Minutes\n'), paste('Minutes\n\n- one')], ['title', 'text']);
+    main.title.select();
+    paste('Plan\n');
+    equal(main.title.value, 'Plan ');
+    main.document.execCommand('undo');
+    equal(main.title.value, 'Minutes ');
   },
 
   async 'Who pastes a picture into a draft hears that only text is kept there'() {
@@ -657,6 +662,9 @@ const tests = {
     main.write('title', 'Harbour');
     main.tell('menu-action', 'new-document');
     equal([main.title.value, main.location.pathname], ['', '/new']);
+    main.query.focus();
+    main.tell('menu-action', 'new-document');
+    equal(main.document.activeElement.id, 'title');
     main.write('text', 'Offers\nfrom Skarvik');
     equal(listed().slice(0, 3), ['Offers', 'Harbour', 'Alarms']);
     main.document.querySelector('#results li:nth-child(2) a').click();
@@ -754,6 +762,8 @@ const tests = {
     await main.until(() => seen().includes('Signing you in'));
     main.tell('web-bundle://unavailable', { reason: 'fetch manifest: pelora.tovrin.com: host not found' });
     await main.until(() => seen().includes("Can't reach the service. You can sign in as soon as that works. Try now"));
+    main.tell('web-bundle://unavailable', { reason: 'manifest status: 503' });
+    await main.until(() => seen().includes("The service can't answer at the moment. You can sign in"));
     main.change({ signed_in: true });
     await main.until(() => seen().includes('Recently updated'));
 
@@ -846,6 +856,12 @@ const tests = {
     await main.until(() => count() === 50);
     main.results.scrollTop = main.results.scrollHeight;
     await main.until(() => count() === 100);
+  },
+
+  async 'The search gets the keys also where it had no room'() {
+    const main = await open('/new', 400); // with room for one column
+    main.press('k', { ctrlKey: true });
+    equal(main.document.activeElement.id, 'query');
   },
 
   async 'A draft is thrown away, and comes back when that was a mistake'() {

@@ -210,6 +210,17 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
   EXPECT_EQ(state()["config_error"], file.string() + ": unexpected end at position 1");
 }
 
+TEST_F(Sync, AnOutageThatOnlyAPageHasNoticedIsSoonOver) {
+  const auto room = wiki.room();
+  ASSERT_TRUE(bridge->tasks().start("wiki sync", room.loops.front().work));
+  const auto patience = context.within(20s);
+  while (!wiki.isUpToDate()) ASSERT_TRUE(patience.sleep(10ms));
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(503));
+  EXPECT_FALSE(wiki.pass(context).documents);
+  cloud.replace(std::string(product::cloud::documents));
+  while (!wiki.isUpToDate()) ASSERT_TRUE(patience.sleep(10ms));
+}
+
 TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
   cloud.replace(std::string(product::cloud::documents), fakes::hangs());
   std::thread caller([&] { EXPECT_EQ(fakes::call(wiki.room(), "POST", "/sync").status, 206); });

@@ -30,8 +30,9 @@ const spans = [
     String.raw`\[((?:!\[[^\][]{0,500}\]\([^)]{0,2000}\)|\\.|[^\][\\]){1,5000})\]${address}`,
     ([whole, text, enclosed, plain]) => {
       const href = unescaped(enclosed ?? plain);
-      if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
-      if (href.startsWith('#')) return element('span', inline(text));  // to a place that Markdown doesn't name
+      const [page] = /^\/documents\/\d+(?=[#?]|$)/.exec(href) ?? [];
+      if (page) return element('a', inline(text), { href: page });
+      if (/^[#/]/.test(href)) return element('span', inline(text));  // to a place that isn't here, such as a board
       return /^(?:https?|mailto|tel):/.test(href) ? link(inline(text.replace(scheme, '')), href) : whole;
     },
   ],

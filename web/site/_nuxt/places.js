@@ -35,9 +35,9 @@ export const isWriting = () => location.pathname === '/new' || Boolean(draftID()
 export function visit(path, { glance = false, instead = false } = {}) {
   remember();
   if (path === location.pathname) {
-    if (glance || !history.state?.glance) return;
+    if (glance) return;
     history.replaceState({ ...history.state, glance }, ''); // whoever passed by stays
-    return tell();
+    return tell(); // whoever was elsewhere with the keys is back
   }
   const replaces = instead || history.state?.glance;
   const next = replaces ? entry() : Date.now();

@@ -72,9 +72,12 @@ sheet.addEventListener('input', ({ target }) => {
   fitTitle();
 }, { capture: true });
 // Several lines are pasted into the text while there is none. The first one becomes the title, unless it has one.
-sheet.addEventListener('paste', ({ target, clipboardData }) => {
-  const isText = clipboardData.getData('text/plain').trim().includes('\n');
-  if (target === parts.title && isText && !parts.text.value) parts.text.focus();
+sheet.addEventListener('paste', (event) => {
+  const pasted = event.clipboardData.getData('text/plain');
+  if (event.target !== parts.title || !pasted.includes('\n')) return;
+  if (pasted.trim().includes('\n') && !parts.text.value) return parts.text.focus();
+  event.preventDefault();
+  document.execCommand('insertText', false, pasted.replace(/\s*\n\s*/g, ' ')); // which can be taken back
 });
 sheet.addEventListener('keydown', (event) => {
   const { key, target, isComposing, ctrlKey, metaKey } = event;

@@ -134,6 +134,7 @@ addEventListener('keydown', (event) => {
   const isCommand = event.ctrlKey || event.metaKey;
   if ((event.key === '/' && (!isTyping || isNewSearch)) || (event.key === 'k' && isCommand)) {
     event.preventDefault();
+    if (!$('query').checkVisibility({ visibilityProperty: true })) visit('/');
     $('query').select();
   }
   // With nothing selected, the web view would empty the clipboard.
