@@ -521,6 +521,18 @@ const tests = {
     equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays
   },
 
+  async 'What is copied from a page is written as it was'() {
+    const [{ renderMarkdown }, { asWritten }, { asMarkdown }] = await Promise.all(
+      ['markdown', 'as_written', 'to_markdown'].map((name) => import(`/_nuxt/${name}.js`)),
+    );
+    const page = document.createElement('div');
+    const text =
+      '## A\n\nB **c** *d* ~~e~~ `f` [g](/documents/7), https://a.org/b\nh\n\n3. i\n4. j\n   - [x] k\n   - [ ] l\n\n' +
+      '     m\n\n| n | o |\n| --- | --- |\n| p \\| q | r |\n\n> s\n\n---\n\n```\nt\n\nu\n```';
+    page.append(...renderMarkdown(asMarkdown(text)));
+    equal(asMarkdown(asWritten(page)), asMarkdown(text));
+  },
+
   async 'Several lines are pasted into the text, not into the title'() {
     const main = await open('/new');
     const paste = (text) => {

@@ -1,4 +1,5 @@
 // The document that is being read.
+import { asWritten, writtenType } from './as_written.js';
 import { runTool } from './bridge.js';
 import { owner } from './drafts.js';
 import { element, renderMarkdown } from './markdown.js';
@@ -103,6 +104,7 @@ reading.addEventListener('copy', (event) => {
     copied.append(part);
   }
   for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
+  event.clipboardData.setData(writtenType, asWritten(copied).trim());
   const [site] = /^https?:\/\/[^/]+/.exec(owner()) ?? ['']; // in a mail, "/documents/7" leads nowhere
   for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site + link.pathname;
   event.clipboardData.setData('text/html', copied.innerHTML);

@@ -1,4 +1,5 @@
 // Writing something down, and saving it as a new document.
+import { writtenType } from './as_written.js';
 import { findMade, runTool, showFolderOf, stateOfWiki, syncNow } from './bridge.js';
 import { drafts, isKept, keepDraft, owner, readDraft, tidyAway, titleAndText, troubleWith } from './drafts.js';
 import './late_keys.js';
@@ -56,6 +57,15 @@ async function saveDraft(id, space) {
     throw error;
   }
 }
+
+// What comes from a page keeps its lists and tables, unless the web view would take seconds.
+addEventListener('paste', (event) => {
+  const written = event.clipboardData.getData(writtenType);
+  const isMeant = !event.defaultPrevented && document.activeElement.matches('#text, #capture');
+  if (!written || written.length > 20_000 || !isMeant) return;
+  event.preventDefault();
+  document.execCommand('insertText', false, written);
+});
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
 // `saved` is told the draft's number, the document's and its title. `whenEmpty` gives what to say where nothing is
