@@ -135,7 +135,10 @@ Room Wiki::room(const std::function<void(const Context& context)>& whenCopied) {
       if (isDone) whenCopied(context);
       // A slow line is there for others, too, and one that was there is soon there again.
       auto rest = std::clamp<Duration>(4 * (Clock::now() - began), 300s, 1800s);
-      if (!context.sleep(isDone ? rest : pause)) return;
+      const auto resting = context.within(isDone ? rest : pause);
+      // A pass that a page has asked for may fail meanwhile, and nobody else finds out when that is over.
+      while (!resting.ended() && isUpToDate() == isDone) failed_.pop(resting);
+      if (context.ended()) return;
       pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
     }
   });
@@ -227,6 +230,7 @@ Passed Wiki::pass(const Context& context, Clock::time_point since) {
     orLog(context, "search index", isSearchable(context));
     orLog(context, "sync documents", passed.documents);
     orLog(context, "sync spaces", passed.spaces);
+    if (!passed.documents || !passed.spaces) failed_.offer(true);
     return passed;
   });
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/queue.h"
 #include "base/times.h"
 #include "bridge/cloud.h"
 #include "bridge/room.h"
@@ -83,6 +84,7 @@ class Wiki {
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
+  Queue<bool> failed_{1};  // wakes the loop after a pass that hasn't copied all
   const Clock::time_point made_ = Clock::now();
   std::atomic<Clock::time_point> silentUntil_{};  // the service is taken to be, by those who read
   KeptAnswer<bool> refilled_;                     // the search index. Last, as the next: they work on the others
