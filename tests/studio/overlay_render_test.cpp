@@ -271,3 +271,4 @@ TEST_F(OverlayRenderTest, WritesNowhereElse) {
 
 }  // namespace
 }  // namespace pelora::studio
+      {workspace / "media/a.mp4", "output \"media/a.mp4\" must live under renders/ or intermediates/"},

@@ -172,7 +172,7 @@ TEST_F(TranscriptionTest, IsKnownForEachCopyOfTheRecording) {
     EXPECT_EQ(read("intermediates/transcript.md"), fmt::format("- Media: {}\nCorrected.", media));
   }
   put("intermediates/transcript.md", "- Media: media/day 1/first.mov\nCorrected twice.");
-  transcribe();
+  call(transcribeTool(session), fmt::format(R"({{"media":"{}"}})", (workspace / "media/take-1.mov").string()));
   EXPECT_EQ(read("intermediates/transcript.md"), "- Media: media/take-1.mov\nCorrected twice.");
   EXPECT_EQ(timesHeard(), 1);
   put("media/take-1.mov", film.substr(1 << 20) + std::string(1 << 20, 'b'));

@@ -76,6 +76,19 @@ TEST_F(VideoWorkspacesTest, OfOthersAreLeftAlone) {
   EXPECT_EQ(need(files::read(folder("my-video-1-5") / "notes")), "mine");
 }
 
+TEST_F(VideoWorkspacesTest, KnowTheirFilesByWholePaths) {
+  auto workspace = need(ensureVideoWorkspace(*machine.bridge, 1, "a")).folder;
+  fs::create_directory_symlink(workspace, machine.home() / "film");
+  const std::pair<std::string, std::string> cases[] = {
+      {" renders/new/a.mp4 ", "renders/new/a.mp4"},
+      {workspace / "renders/new/a.mp4", "renders/new/a.mp4"},
+      {machine.home() / "film/renders/new/a.mp4", "renders/new/a.mp4"},
+      {machine.home() / "film/../a.mp4", "../a.mp4"},
+      {"/etc/passwd", "/etc/passwd"},
+  };
+  for (const auto& [written, path] : cases) EXPECT_EQ(pathInWorkspace(workspace, written), path);
+}
+
 TEST_F(VideoWorkspacesTest, LeadNowhereElse) {
   auto workspace = need(ensureVideoWorkspace(*machine.bridge, 1, "a")).folder;
   need(files::replace(machine.home() / "secret", "key"));

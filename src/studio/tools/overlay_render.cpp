@@ -125,9 +125,9 @@ bool hasExtension(const fs::path& file, const auto& extensions) {
   return text::isOneOf(text::lower(file.extension().string()), extensions);
 }
 
-Result<std::string> videoOverlayOutputRel(std::string_view output) {
+Result<std::string> videoOverlayOutputRel(const fs::path& workspace, std::string_view output) {
   if (text::isBlank(output)) return fail("output is required, for example renders/titled.mp4");
-  auto path = fs::path(text::trim(output)).lexically_normal();
+  auto path = fs::path(pathInWorkspace(workspace, output)).lexically_normal();
   auto name = path.string();
   if (!name.starts_with("renders/") && !name.starts_with("intermediates/")) {
     return fail("output {} must live under renders/ or intermediates/", text::quote(name));
@@ -165,7 +165,7 @@ Result<Render> beginRender(VideoSession& session, const Context& context, const 
   auto config = session.bridge.config();
   auto workspace = TRY(session.workspace());
   auto source = TRY(resolveVideoMediaSource(workspace, input));
-  auto output = TRY(videoOverlayOutputRel(wantedOutput));
+  auto output = TRY(videoOverlayOutputRel(workspace, wantedOutput));
   TRY(workspaceOutputPath(workspace, output));  // before all the work
   TRY(rejectInPlaceOutput(source, workspace / output));
   auto lockFile = fmt::format("intermediates/overlay-build/.{}.lock", buildNameOf(output));

@@ -180,7 +180,7 @@ std::string align(VideoSession& session, const Context& context, const fs::path&
 Result<json::Raw> transcribe(VideoSession& session, const Context& context, const TranscribeArguments& arguments) {
   auto workspace = TRY(session.workspace());
   auto source = TRY(resolveVideoMediaSource(workspace, arguments.media));
-  auto transcript = newVideoTranscript(workspace, text::trimmed(arguments.media), source);
+  auto transcript = newVideoTranscript(workspace, pathInWorkspace(workspace, arguments.media), source);
   auto saved = [&]() -> std::optional<VideoTranscript> {
     if (arguments.force) return {};
     return readExistingVideoTranscript(workspace, transcript, source);

@@ -162,9 +162,8 @@ Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
 }
 
 Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_view media) {
-  auto name = text::trimmed(media);
+  const auto name = pathInWorkspace(workspace, media);
   if (name.empty()) return fail("media is required");
-  if (isWithin(name, workspace)) name = fs::path(name).lexically_relative(workspace);  // as agents name their files
   for (const auto& path : {name, fmt::format("media/{}", name)}) {
     const auto onDisk = fs::path(path).parent_path() / asOnDisk(workspace / path).filename();
     if (auto file = resolveWorkspaceFile(workspace, onDisk.string()); file && videoToolFileIsRegular(*file))

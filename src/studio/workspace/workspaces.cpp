@@ -184,6 +184,16 @@ Result<EnsuredVideoWorkspace> ensureVideoWorkspace(Bridge& bridge, std::uint64_t
   return EnsuredVideoWorkspace{folder, true};
 }
 
+std::string pathInWorkspace(const fs::path& workspace, std::string_view written) {
+  const fs::path path = text::trim(written);
+  if (path.is_relative()) return path;
+  std::error_code unknown;  // links may lead to the workspace, and agents know where they do
+  for (auto folder = path.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+    if (fs::equivalent(folder, workspace, unknown)) return path.lexically_relative(folder);
+  }
+  return path;
+}
+
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative) {
   if (!staysInside(relative)) return escapes();
   auto root = TRY(realPath(workspace));

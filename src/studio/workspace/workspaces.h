@@ -73,6 +73,9 @@ Result<> makeVideoWorkspaceRoot();
 // What a project's folder is called when it is made: "my-launch-video-42".
 std::string videoProjectSlug(std::string_view name, std::uint64_t projectID);
 
+// A path as agents write it, told from the workspace: "media/a.mov" also for the whole path of that file.
+std::string pathInWorkspace(const fs::path& workspace, std::string_view written);
+
 // The file to which a path within the workspace leads. Fails with errors::notFound when there is none, and with
 // errors::denied when it lies elsewhere, also behind a link.
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative);
