@@ -61,7 +61,43 @@ Result<std::string> infer(const Context& context, std::string_view baseURL, cons
   return fail("inference: status {}: {}", reply.status, text::cutBytes(text::trim(reply.body), 300));
 }
 
+// Those that the models have learnt. Each name in one word.
+constexpr std::pair<std::string_view, std::string_view> languages[] = {
+    {"af", "afrikaans"},  {"am", "amharic"},    {"ar", "arabic"},        {"as", "assamese"},   {"az", "azerbaijani"},
+    {"ba", "bashkir"},    {"be", "belarusian"}, {"bg", "bulgarian"},     {"bn", "bengali"},    {"bo", "tibetan"},
+    {"br", "breton"},     {"bs", "bosnian"},    {"ca", "catalan"},       {"cs", "czech"},      {"cy", "welsh"},
+    {"da", "danish"},     {"de", "german"},     {"el", "greek"},         {"en", "english"},    {"es", "spanish"},
+    {"et", "estonian"},   {"eu", "basque"},     {"fa", "persian"},       {"fi", "finnish"},    {"fo", "faroese"},
+    {"fr", "french"},     {"gl", "galician"},   {"gu", "gujarati"},      {"ha", "hausa"},      {"haw", "hawaiian"},
+    {"he", "hebrew"},     {"hi", "hindi"},      {"hr", "croatian"},      {"ht", "haitian"},    {"hu", "hungarian"},
+    {"hy", "armenian"},   {"id", "indonesian"}, {"is", "icelandic"},     {"it", "italian"},    {"ja", "japanese"},
+    {"jw", "javanese"},   {"ka", "georgian"},   {"kk", "kazakh"},        {"km", "khmer"},      {"kn", "kannada"},
+    {"ko", "korean"},     {"la", "latin"},      {"lb", "luxembourgish"}, {"ln", "lingala"},    {"lo", "lao"},
+    {"lt", "lithuanian"}, {"lv", "latvian"},    {"mg", "malagasy"},      {"mi", "maori"},      {"mk", "macedonian"},
+    {"ml", "malayalam"},  {"mn", "mongolian"},  {"mr", "marathi"},       {"ms", "malay"},      {"mt", "maltese"},
+    {"my", "myanmar"},    {"ne", "nepali"},     {"nl", "dutch"},         {"nn", "nynorsk"},    {"no", "norwegian"},
+    {"oc", "occitan"},    {"pa", "punjabi"},    {"pl", "polish"},        {"ps", "pashto"},     {"pt", "portuguese"},
+    {"ro", "romanian"},   {"ru", "russian"},    {"sa", "sanskrit"},      {"sd", "sindhi"},     {"si", "sinhala"},
+    {"sk", "slovak"},     {"sl", "slovenian"},  {"sn", "shona"},         {"so", "somali"},     {"sq", "albanian"},
+    {"sr", "serbian"},    {"su", "sundanese"},  {"sv", "swedish"},       {"sw", "swahili"},    {"ta", "tamil"},
+    {"te", "telugu"},     {"tg", "tajik"},      {"th", "thai"},          {"tk", "turkmen"},    {"tl", "tagalog"},
+    {"tr", "turkish"},    {"tt", "tatar"},      {"uk", "ukrainian"},     {"ur", "urdu"},       {"uz", "uzbek"},
+    {"vi", "vietnamese"}, {"yi", "yiddish"},    {"yo", "yoruba"},        {"yue", "cantonese"}, {"zh", "chinese"}};
+
 }  // namespace
+
+Result<std::string> languageCode(std::string_view named) {
+  auto name = text::lower(text::trim(named));
+  name.resize(std::min(name.find_first_of("-_ "), name.size()));
+  if (text::isOneOf(name, {"", "auto"})) return "";
+  std::string known;
+  for (auto [code, language] : languages) {
+    if (text::isOneOf(name, {code, language})) return std::string(code);
+    known += fmt::format("{}{}", known.empty() ? "" : ", ", code);
+  }
+  return fail("no transcription model knows the language {} - leave it out, or pass one of {}", text::quote(named),
+              known);
+}
 
 Result<std::vector<TranscriptSegment>> transcribeWAV(const Context& context, const std::string& baseURL,
                                                      std::string_view wav) {

@@ -35,6 +35,10 @@ struct Transcript {
   }
 };
 
+// The code of a language, by which the server knows it: "de" for "de-DE", "german" and "German". Empty for "auto", and
+// when none is named.
+Result<std::string> languageCode(std::string_view named);
+
 // What is said in a short WAV file, in whatever language.
 Result<std::vector<TranscriptSegment>> transcribeWAV(const Context& context, const std::string& baseURL,
                                                      std::string_view wav);

@@ -203,13 +203,32 @@ TEST_F(TranscriptionTest, ReplacesNothingThatPeopleHaveCorrected) {
   EXPECT_EQ(textsWith("corrected badly"), 1);
 }
 
-TEST_F(TranscriptionTest, KnowsLanguagesAsModelsWriteThem) {
+TEST_F(TranscriptionTest, KnowsLanguagesAsAgentsWriteThem) {
   installAligner();
-  for (auto [written, known] : {std::pair{"de-DE", "de"}, {"pt_BR", "pt"}, {"German", "de"}, {"Auto", "de"}}) {
+  const std::pair<std::string, std::string> cases[] = {{"de-DE", "de"},          {"pt_BR", "pt"},   {"German", "de"},
+                                                       {"Haitian Creole", "ht"}, {"zh-Hant", "zh"}, {"Auto", "de"}};
+  for (const auto& [written, known] : cases) {
     transcribe(fmt::format(R"(,"force":true,"model":"a","language":"{}")", written));
     EXPECT_THAT(home("aligned"), testing::EndsWith(fmt::format("--language {}\n", known))) << written;
   }
-  EXPECT_THAT(transcribe(R"(,"force":true,"language":"de")"), HasSubstr("whisper-small-en writes English"));
+  const auto heard = timesHeard();
+  EXPECT_THAT(
+      transcribe(R"(,"force":true,"language":"Deutsch")"),
+      HasSubstr(R"(no transcription model knows the language "Deutsch" - leave it out, or pass one of af, am,)"));
+  EXPECT_EQ(timesHeard(), heard) << "which may take hours";
+}
+
+TEST_F(TranscriptionTest, HearsNoGermanWithAnEnglishModel) {
+  EXPECT_THAT(transcribe(), HasSubstr("This model takes all speech for English."));
+  EXPECT_THAT(transcribe(R"(,"force":true,"language":"en-US")"), HasSubstr(R"("model": "whisper-small-en")"));
+  EXPECT_THAT(transcribe(R"(,"force":true,"language":"de")"), HasSubstr(R"("model": "a")"));
+  const auto german = R"(,"force":true,"language":"de","model":"whisper-small-en")";
+  EXPECT_EQ(transcribe(german), "whisper-small-en knows only English - take a");
+  fs::remove(modelFolder / "a.bin");
+  for (auto call : {german, R"(,"force":true,"language":"de")"}) {
+    EXPECT_EQ(transcribe(call),
+              "whisper-small-en knows only English - offer to install Whisper Large v3 Turbo compact in Setup");
+  }
 }
 
 TEST_F(TranscriptionTest, TimesWordsWithAScriptThatTheUserKnows) {

@@ -6,6 +6,7 @@
 #include "base/secrets.h"
 #include "base/text.h"
 #include "bridge/process_context.h"
+#include "models/whisper_client.h"
 #include "studio/embedded.h"
 #include "studio/toolchain/python_environments.h"
 #include "studio/tools/media_programs.h"
@@ -26,24 +27,6 @@ struct Segments {
 
   void members(auto&& json) { json("segments", segments); }
 };
-
-// Of the languages for which the aligner has models.
-std::string codeOf(std::string_view language) {
-  constexpr std::pair<std::string_view, std::string_view> codes[] = {
-      {"arabic", "ar"},     {"basque", "eu"},   {"catalan", "ca"},   {"chinese", "zh"},    {"croatian", "hr"},
-      {"czech", "cs"},      {"danish", "da"},   {"dutch", "nl"},     {"english", "en"},    {"finnish", "fi"},
-      {"french", "fr"},     {"galician", "gl"}, {"georgian", "ka"},  {"german", "de"},     {"greek", "el"},
-      {"hebrew", "he"},     {"hindi", "hi"},    {"hungarian", "hu"}, {"indonesian", "id"}, {"italian", "it"},
-      {"japanese", "ja"},   {"korean", "ko"},   {"latvian", "lv"},   {"malayalam", "ml"},  {"norwegian", "no"},
-      {"nynorsk", "nn"},    {"persian", "fa"},  {"polish", "pl"},    {"portuguese", "pt"}, {"romanian", "ro"},
-      {"russian", "ru"},    {"slovak", "sk"},   {"slovenian", "sl"}, {"spanish", "es"},    {"swedish", "sv"},
-      {"tagalog", "tl"},    {"telugu", "te"},   {"turkish", "tr"},   {"ukrainian", "uk"},  {"urdu", "ur"},
-      {"vietnamese", "vi"},
-  };
-  auto name = text::lower(text::trim(language));
-  auto found = std::find_if(std::begin(codes), std::end(codes), [&](auto& each) { return each.first == name; });
-  return found == std::end(codes) ? name : std::string(found->second);
-}
 
 // Whether it was written by an earlier version of this program.
 bool isOutdated(std::string_view script) {
@@ -92,7 +75,7 @@ Result<std::vector<VideoTranscriptSegment>> alignVideoTranscript(const Config& c
   // The script as it was read, without the modules that lie beside it: the agent can change both at any moment.
   Command command{videoEnvPythonPath(config, environmentKey),
                   {"-I", "-", "--audio", wanted.audio, "--segments", input, "--out", output}};
-  if (auto language = codeOf(wanted.language); !language.empty()) {
+  if (auto language = TRY(models::languageCode(wanted.language)); !language.empty()) {
     command.arguments.insert(command.arguments.end(), {"--language", language});
   }
   TRY(runMediaProgram(context.within(2h), "align", command, script));

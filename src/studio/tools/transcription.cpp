@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "agents/access/turn_folder.h"
@@ -54,10 +56,15 @@ constexpr auto schema = R"json({
 constexpr std::string_view videoSpeechModelPreference[] = {"whisper-large-v3-turbo-q5", "whisper-large-v3-turbo",
                                                            "whisper-small-en", "whisper-base-en", "whisper-tiny-en"};
 
+constexpr auto bestModel = "Whisper Large v3 Turbo compact";
+
 constexpr auto segmentNote =
     "Segment timings only - {}, so there are no per-word timings. Cuts placed from this transcript land on segment "
     "boundaries and can be up to a second away from the word they were aimed at. Say so before cutting{}.";
 constexpr auto cutOffNote = " The file breaks off, so what was said later isn't in here.";
+constexpr auto englishNote =
+    "This model takes all speech for English. If it is in another language, transcribe it again with that language and "
+    "force.";
 constexpr auto wordNote = "Word timings from WhisperX forced alignment. Cuts can be placed on exact word boundaries.";
 
 struct TranscribeArguments {
@@ -73,36 +80,41 @@ struct TranscribeArguments {
   }
 };
 
+// All who make such models call them so: "whisper-small-en", "ggml-small.en-q5_1".
+bool knowsOnlyEnglish(const std::string& model) { return RE2::PartialMatch(model, R"(\ben\b)"); }
+
 json::Raw resultOf(const VideoTranscript& transcript, bool isReused, const std::string& alignmentError = {}) {
   std::size_t words = 0;
   for (const auto& segment : transcript.segments) words += segment.words.size();
   return videoToolResult(json::object(
       "alignment", transcript.alignment, "alignmentError", alignmentError, json::OmitEmpty, "alignmentNote",
       transcript.alignmentNote, "durationSeconds", transcript.durationSeconds, "language", transcript.language,
-      "markdown", transcriptTextPath, "media", transcript.media, "model", transcript.model, "reused", isReused,
-      "section", "intermediates", "segments", transcript.segments.size(), "transcript", transcriptPath,
-      "videoWorkspaceChanged", true, "words", words));
+      "languageNote", knowsOnlyEnglish(transcript.model) ? englishNote : "", json::OmitEmpty, "markdown",
+      transcriptTextPath, "media", transcript.media, "model", transcript.model, "reused", isReused, "section",
+      "intermediates", "segments", transcript.segments.size(), "transcript", transcriptPath, "videoWorkspaceChanged",
+      true, "words", words));
 }
 
-Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string_view wanted) {
+// The wanted one, or the most accurate one that knows the language. `language` is a code, empty when it isn't known.
+Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string_view wanted,
+                                               std::string_view language) {
   auto installed = TRY(models::listInstalled(config));
   std::erase_if(installed, [](auto& model) { return !model.isSpeech(); });
   if (installed.empty()) {
-    return fail(
-        "no transcription model is installed - open Setup and install one (Whisper Large v3 Turbo compact is the "
-        "pick for video)");
+    return fail("no transcription model is installed - open Setup and install one ({} is the pick for video)",
+                bestModel);
   }
-  auto find = [&](std::string_view id) {
-    return std::find_if(installed.begin(), installed.end(), [&](auto& model) { return model.id == id; });
-  };
-  if (!wanted.empty()) {
-    if (auto found = find(wanted); found != installed.end()) return *found;
-    return fail("transcription model {} is not installed", wanted);
-  }
-  for (auto id : videoSpeechModelPreference) {
-    if (auto found = find(id); found != installed.end()) return *found;
-  }
-  return installed.front();  // they are sorted
+  std::ranges::stable_sort(installed, {}, [](auto& model) {  // the others stay behind them, by id
+    return std::ranges::find(videoSpeechModelPreference, model.id) - std::begin(videoSpeechModelPreference);
+  });
+  auto fits = [&](auto& model) { return text::isOneOf(language, {"", "en"}) || !knowsOnlyEnglish(model.id); };
+  const auto best = std::ranges::find_if(installed, fits);
+  const auto chosen = wanted.empty() ? best : std::ranges::find(installed, wanted, &models::Installed::id);
+  if (!wanted.empty() && chosen == installed.end()) return fail("transcription model {} is not installed", wanted);
+  if (chosen != installed.end() && fits(*chosen)) return *chosen;
+  if (best != installed.end()) return fail("{} knows only English - take {}", wanted, best->id);
+  return fail("{} knows only English - offer to install {} in Setup", wanted.empty() ? installed.front().id : wanted,
+              bestModel);
 }
 
 // A filter graph that mixes all who speak. Silence takes the place of sound that begins late or has gaps: all times are
@@ -140,13 +152,6 @@ Result<models::Transcript> transcribeVideoAudio(VideoSession& session, const Con
                       server.error().text());
   if (!server.error().is(models::binaryNotFound)) return fail(server.error().in("start whisper-server"));
   return fail("this installation is missing the transcription engine - {}", models::whisperServer().remedy);
-}
-
-// "de" for "de-DE", "german" for "German": whisper-server hears the whole recording before it refuses those.
-std::string languageOf(std::string_view wanted) {
-  auto language = text::lower(text::trim(wanted));
-  language.resize(std::min(language.find_first_of("-_"), language.size()));
-  return language == "auto" ? "" : language;
 }
 
 std::vector<VideoTranscriptSegment> spokenSegments(const models::Transcript& said) {
@@ -187,17 +192,15 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   };
   if (auto existing = saved()) return resultOf(*existing, true);
 
+  auto config = session.bridge.config();
+  const auto language = TRY(models::languageCode(arguments.language));
+  auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model), language));
+
   // All transcriptions of a workspace use the same files, and the one before may have been of the same recording.
   auto lockFile = TRY(workspaceOutputPath(workspace, "intermediates/.pelora-transcription-lock"));
   auto lock = TRY(files::lock(context, lockFile));
   if (auto existing = saved()) return resultOf(*existing, true);
 
-  auto config = session.bridge.config();
-  auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model)));
-  const auto language = languageOf(arguments.language);
-  if (model.id.ends_with("-en") && !text::isOneOf(language, {"", "en", "english"})) {
-    return fail("{} writes English whatever it hears - offer to install Whisper Large v3 Turbo in Setup", model.id);
-  }
   auto work = TRY(agents::makeToolFolder(*config));
   auto audio = work.path() / "transcribe-audio.wav";
   transcript.generatedAt = Time::now();  // the recording may be replaced while it is being heard
