@@ -28,9 +28,9 @@ class OverlayRenderTest : public VideoToolsTest {
     ffmpeg(arguments);
   }
   // A pixel one second after the start, in three bytes.
-  std::string colorAt(const std::string& name, int x, int y) {
-    ffmpeg({"-ss", "1", "-i", name, "-frames:v", "1", "-vf", fmt::format("crop=1:1:{}:{}:exact=1,format=rgb24", x, y),
-            "-f", "rawvideo", "pixel"});
+  std::string colorAt(const std::string& name, int x, int y, const std::string& seenWith = "null") {
+    ffmpeg({"-ss", "1", "-i", name, "-frames:v", "1", "-vf",
+            fmt::format("{},crop=1:1:{}:{}:exact=1,format=rgb24", seenWith, x, y), "-f", "rawvideo", "pixel"});
     return read("pixel");
   }
   static bool isLike(const std::string& pixel, int red, int green, int blue, int within = 30) {
@@ -155,7 +155,7 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
 }
 
 // Browsers record a window in each size that it gets.
-TEST_F(OverlayRenderTest, KeepsTheFormOfImagesWhenThePicturesChangeTheirs) {
+TEST_F(OverlayRenderTest, KeepsAllShapesWhenARecordingChangesItsSize) {
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "assets/logo.png"});
   film("wide.mkv", {"-t", "0.5", "-c:v", "mjpeg"});
   film("high.mkv", {"-vf", "scale=90:160", "-c:v", "mjpeg"});
@@ -163,8 +163,14 @@ TEST_F(OverlayRenderTest, KeepsTheFormOfImagesWhenThePicturesChangeTheirs) {
   ffmpeg({"-f", "concat", "-i", "list", "-c", "copy", "film.mkv"});
   call(overlayImageTool(session),
        R"({"input":"film.mkv","output":"renders/a.mp4","image":"assets/logo.png","position":"center","width":0.25})");
+  call(overlayTextTool(session), std::string(R"({"input":"film.mkv","output":"renders/b.mp4",)") + title);
+  for (auto made : {"renders/a.mp4", "renders/b.mp4"}) {
+    EXPECT_TRUE(isLike(colorAt(made, 80, 5), 0, 0, 255)) << made;
+    EXPECT_TRUE(isLike(colorAt(made, 20, 5), 0, 0, 0)) << "beside the high picture of " << made;
+  }
   EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 80, 28), 255, 0, 0));
-  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 55, 45), 0, 0, 255));
+  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 58, 45), 0, 0, 255));
+  EXPECT_TRUE(isLike(colorAt("renders/b.mp4", 80, 40), 0, 255, 0));
 }
 
 // Their pixels are wider than high.
@@ -258,6 +264,7 @@ TEST_F(OverlayRenderTest, WritesNowhereElse) {
   const std::pair<std::string, std::string> cases[] = {
       {"", "output is required, for example renders/titled.mp4"},
       {"renders/../x.mp4", "output \"x.mp4\" must live under renders/ or intermediates/"},
+      {workspace / "media/a.mp4", "output \"media/a.mp4\" must live under renders/ or intermediates/"},
       {"renders/clip.gif", "output \"renders/clip.gif\" must be an mp4, mov or mkv file"},
       {"renders/./a.mp4", "output must not be the input file"},
       {"renders/same.mp4", "output must not be the input file"},
@@ -271,4 +278,3 @@ TEST_F(OverlayRenderTest, WritesNowhereElse) {
 
 }  // namespace
 }  // namespace pelora::studio
-      {workspace / "media/a.mp4", "output \"media/a.mp4\" must live under renders/ or intermediates/"},

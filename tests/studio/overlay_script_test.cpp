@@ -58,16 +58,22 @@ TEST(OverlayScript, RefusesWhatItCantShow) {
 }
 
 TEST(OverlayScript, PlacesImages) {
-  const auto both =
-      fmt::format(",hue,format=yuva420p[logo];[0]{},hue,format=yuv420p,scale=0:0[film];[film][logo]", evenPictures);
+  const std::string both = ",hue,format=yuva420p[logo];[0]yadif[film];[film][logo]";
   const std::pair<VideoImageOverlay, std::string> cases[] = {
-      {{.width = 384, .colors = "hue", .end = 10, .fade = 0.3},
+      {{.width = 384, .film = "yadif", .colors = "hue", .end = 10, .fade = 0.3},
        "[2]format=rgba,scale=384:-1,fade=t=in:st=0:d=0.3:alpha=1,fade=t=out:st=9.7:d=0.3:alpha=1" + both +
            "overlay=x=main_w-overlay_w-main_w*0.04:y=main_h*0.04:enable='between(t,0,10)'"},
-      {{.position = "center", .width = 1, .colors = "hue", .opacity = 0.5, .start = 2, .end = 2.5, .fade = 0.5},
+      {{.position = "center",
+        .width = 1,
+        .film = "yadif",
+        .colors = "hue",
+        .opacity = 0.5,
+        .start = 2,
+        .end = 2.5,
+        .fade = 0.5},
        "[2]format=rgba,scale=1:-1,colorchannelmixer=aa=0.5,fade=t=in:st=2:d=0.5:alpha=1" + both +
            "overlay=x=(main_w-overlay_w)/2:y=(main_h-overlay_h)/2:"},
-      {{.position = "bottom-left", .width = 9, .colors = "hue", .end = 1000000},
+      {{.position = "bottom-left", .width = 9, .film = "yadif", .colors = "hue", .end = 1000000},
        "[2]format=rgba,scale=9:-1" + both +
            "overlay=x=main_w*0.04:y=main_h-overlay_h-main_h*0.04:"
            "enable='between(t,0,1000000)'"},

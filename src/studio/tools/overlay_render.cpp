@@ -174,6 +174,8 @@ Result<Render> beginRender(VideoSession& session, const Context& context, const 
   auto video = TRY(probeVideo(*config, context, source));
   if (video.width == 0 || video.height == 0)
     return fail("probe dimensions: unexpected ffprobe output \"\" - {} has no pictures", input);
+  video.width -= video.width % 2;  // the encoder takes even sizes only
+  video.height -= video.height % 2;
   return Render{config, workspace, source, output, std::move(lock), std::move(work), video};
 }
 
@@ -211,9 +213,16 @@ std::vector<std::string> encodingFor(const Render& render) {
   return encoding;
 }
 
-// The end of a filter graph: the encoder takes even sizes only.
-std::string croppedToEven(const ProbedVideo& video) {
-  return video.width % 2 == 0 && video.height % 2 == 0 ? "" : ",crop=trunc(iw/2)*2:trunc(ih/2)*2";
+// What comes before anything lies over the film. Browsers record a picture when there is a new one: ffmpeg takes that
+// for up to a thousand a second, and a title in a pause would never be seen. The half pictures of tapes and camcorders
+// are made whole, as no player does it afterwards. Windows, and phones that are turned, are recorded in each size that
+// they get: all pictures find their place in the first one.
+std::string preparing(const ProbedVideo& video) {
+  return fmt::format(
+      "yadif=deint=interlaced,fps='if(between(source_fps,1,240),source_fps,30)',"
+      "crop=trunc(iw/2)*2:trunc(ih/2)*2,{0},format=yuv420p,"
+      "scale={1}:{2}:force_original_aspect_ratio=decrease,pad={1}:{2}:-1:-1",
+      video.colors.filter, video.width, video.height);
 }
 
 struct Rendered {
@@ -296,8 +305,7 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   TRY_IN("prepare the assets folder", workspaceFolder(render.workspace, "assets"));
 
   gatherFonts(render.workspace, render.work.path() / "fonts");
-  auto filter = fmt::format("{},{},format=yuv420p,{}{}", evenPictures, render.video.colors.filter,
-                            TRY(drawing(render, overlays)), croppedToEven(render.video));
+  auto filter = fmt::format("{},{}", preparing(render.video), TRY(drawing(render, overlays)));
   auto rendered = TRY(
       renderOverlayOutput(context, render, "render text overlays", {"-map", "0:V:0", "-vf", filter, "-v", "warning"}));
   return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
@@ -357,15 +365,14 @@ Result<json::Raw> overlayImage(VideoSession& session, const Context& context, co
   auto render = TRY(beginRender(session, context, arguments.input, arguments.output));
 
   VideoImageOverlay overlay{.width = std::max(1, int(render.video.width * arguments.width)),
-                            .filmWidth = render.video.width,
-                            .filmHeight = render.video.height,
+                            .film = preparing(render.video),
                             .colors = render.video.colors.filter,
                             .opacity = arguments.opacity,
                             .start = arguments.start,
                             .fade = arguments.fade};
   overlay.end = TRY(endOf(arguments, render.video));
   if (!text::isBlank(arguments.position)) overlay.position = text::trimmed(arguments.position);
-  auto graph = TRY(buildImageOverlayFilter(overlay)) + croppedToEven(render.video);
+  auto graph = TRY(buildImageOverlayFilter(overlay));
   auto prepared = TRY(prepareImage(context, render, image, overlay.width, content));
   auto rendered = TRY(renderOverlayOutput(
       context, render, "render image overlay",

@@ -202,10 +202,10 @@ Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay) {
   };
   // Nothing comes after the video's last picture: else that would stay until the image leaves.
   return fmt::format(
-      "{0},{1},format=yuva420p[logo];[0]{2},{1},format=yuv420p,scale={7}:{8}[film];"
-      "[film][logo]overlay=x={3}:y={4}:enable='between(t,{5},{6})':eof_action=pass",
-      graph, overlay.colors, evenPictures, along("w", place->isLeft(), place->isRight()),
-      along("h", place->isTop(), place->isBottom()), start, end, overlay.filmWidth, overlay.filmHeight);
+      "{},{},format=yuva420p[logo];[0]{}[film];"
+      "[film][logo]overlay=x={}:y={}:enable='between(t,{},{})':eof_action=pass",
+      graph, overlay.colors, overlay.film, along("w", place->isLeft(), place->isRight()),
+      along("h", place->isTop(), place->isBottom()), start, end);
 }
 
 }  // namespace pelora::studio

@@ -48,12 +48,6 @@ struct VideoTextOverlay {
 // What an agent has asked for, checked and with the usual values where it says nothing.
 Result<std::vector<VideoTextOverlay>> parseVideoTextOverlays(const std::vector<json::Raw>& given);
 
-// A filter for the video before anything comes over it. Browsers record a picture when there is a new one: ffmpeg takes
-// that for up to a thousand a second, and a title in a pause would never be seen. The half pictures of tapes and
-// camcorders are made whole, as no player does it afterwards.
-inline constexpr std::string_view evenPictures =
-    "yadif=deint=interlaced,fps='if(between(source_fps,1,240),source_fps,30)'";
-
 // Films are coded in three: how bright a point is, how much bluer than grey, and how much redder. Older releases of
 // ffmpeg draw on every film as if it were SD. What they draw for one plane alone is right there in all films.
 struct Plane {
@@ -67,9 +61,8 @@ Result<std::string> buildOverlayASS(int width, int height, const std::vector<Vid
 
 struct VideoImageOverlay {
   std::string position = "top-right";
-  int width = 0;                      // in pixels of the video
-  int filmWidth = 0, filmHeight = 0;  // at its start: browsers record a window in each size that it gets
-  std::string colors;                 // the filter for those of the video
+  int width = 0;             // in pixels of the video
+  std::string film, colors;  // the filters for the video, and for the colours of what comes over it
   double opacity = 1;
   double start = 0, end = 0, fade = 0;  // in seconds
 };
