@@ -173,6 +173,28 @@ TEST_F(OverlayRenderTest, KeepsAllShapesWhenARecordingChangesItsSize) {
   EXPECT_TRUE(isLike(colorAt("renders/b.mp4", 80, 40), 0, 255, 0));
 }
 
+// White is 203 nits bright there, which is 75 % of HLG and 58 % of PQ; what is brighter shines.
+TEST_F(OverlayRenderTest, ShowsTitlesAndLogosInHDRFilmsAsOnUsualScreens) {
+  ffmpeg({"-f", "lavfi", "-i", "color=0x00a651:s=9x9,format=rgb24", "-frames:v", "1", "logo.jpg"});
+  for (auto [kind, white] : {std::pair{"arib-std-b67", 191}, {"smpte2084", 148}}) {
+    film("film.mp4", {"-vf", fmt::format("scale=640:360:out_color_matrix=bt2020,format=yuv420p,setparams=range=tv:"
+                                         "colorspace=bt2020nc:color_primaries=bt2020:color_trc={}",
+                                         kind)});
+    call(overlayTextTool(session),
+         R"({"input":"film.mp4","output":"renders/a.mp4","overlays":[)"
+         R"({"text":"....","start":0,"end":9,"position":"center","size":60,"animate":"none","box":true,)"
+         R"("boxColor":"ffffff","boxOpacity":1},)"
+         R"({"text":"....","start":0,"end":9,"position":"top-left","size":60,"animate":"none","box":true,)"
+         R"("boxColor":"#e2001a","boxOpacity":1}]})");
+    call(overlayImageTool(session),
+         R"({"input":"renders/a.mp4","output":"renders/b.mp4","image":"logo.jpg","position":"bottom-right"})");
+    EXPECT_TRUE(isLike(colorAt("renders/b.mp4", 320, 170), white, white, white, 4)) << kind;
+    const auto usualScreen = "zscale=npl=203:m=gbr:r=full:p=bt709:t=iec61966-2-1,format=gbrp";
+    EXPECT_TRUE(isLike(colorAt("renders/b.mp4", 50, 25, usualScreen), 0xe2, 0x00, 0x1a, 12)) << kind;
+    EXPECT_TRUE(isLike(colorAt("renders/b.mp4", 560, 300, usualScreen), 0x00, 0xa6, 0x51, 12)) << kind;
+  }
+}
+
 // Their pixels are wider than high.
 TEST_F(OverlayRenderTest, DoesntStretchWhatComesOverTheFilmsOfCamcorders) {
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "assets/logo.png"});

@@ -24,7 +24,7 @@ Result<fs::path> find(const Config& config, std::string_view tool) {
 // What ffprobe answers.
 struct ProbedMedia {
   struct Stream {
-    std::string type, codec, duration, colors, pixelShape;
+    std::string type, codec, duration, colors, brightness, pixelShape;
     int width = 0, height = 0;
     std::vector<std::map<std::string, double>> sideData;
     std::map<std::string, std::string> tags;  // its language
@@ -40,6 +40,7 @@ struct ProbedMedia {
       json("height", height);
       json("duration", duration);
       json("color_space", colors);
+      json("color_transfer", brightness);
       json("sample_aspect_ratio", pixelShape);
       json("side_data_list", sideData);
       json("tags", tags);
@@ -54,6 +55,14 @@ struct ProbedMedia {
     json("format", format);
   }
 };
+
+// HDR films have room for what is brighter than white, which has 203 nits there (ITU-R BT.2408), and for deeper
+// colours.
+std::string fromScreenTo(const std::string& brightness) {
+  if (!text::isOneOf(brightness, {"arib-std-b67", "smpte2084"})) return "";
+  return fmt::format(
+      "format=gbrap,zscale=min=gbr:rin=full:pin=bt709:tin=iec61966-2-1:m=gbr:r=full:p=bt2020:t={}:npl=203", brightness);
+}
 
 // All numbers are given: ffmpeg takes what doesn't tell its colours for SD, while players go by the size.
 FilmColors colorsOf(const ProbedMedia::Stream& stream) {
@@ -131,8 +140,8 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
-      "stream=codec_type,codec_name,width,height,sample_aspect_ratio,duration,color_space:stream_side_data=rotation:"
-      "stream_tags=language:format=duration";
+      "stream=codec_type,codec_name,width,height,sample_aspect_ratio,duration,color_space,color_transfer:"
+      "stream_side_data=rotation:stream_tags=language:format=duration";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
@@ -151,6 +160,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     probed.stretch = std::pow(stretchOf(stream.pixelShape), stream.isTurned() ? -1 : 1);
     probed.duration = secondsOf(stream.duration);
     probed.colors = colorsOf(stream);
+    probed.fromScreen = fromScreenTo(stream.brightness);
   }
   if (probed.duration == 0) probed.duration = secondsOf(answer.format["duration"]);
   if (probed.duration == 0 && probed.width > 0) {  // as in what browsers record, but it has a last picture

@@ -42,6 +42,7 @@ struct ProbedVideo {
   std::vector<std::size_t> speakers;   // those tracks that are no translation: each microphone may have its own
   std::vector<std::string> subtitles;  // what those are coded in
   FilmColors colors;
+  std::string fromScreen;  // the filter for colours that were chosen on usual screens; empty when the film isn't HDR
 };
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);

@@ -6,6 +6,7 @@
 
 #include "agents/access/turn_folder.h"
 #include "base/json_object.h"
+#include "base/secrets.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/tools/media_programs.h"
@@ -275,6 +276,23 @@ void gatherFonts(const fs::path& workspace, const fs::path& folder) {
   }
 }
 
+// Gives them the colours by which they look in an HDR film as they do elsewhere.
+Result<> suitFilm(const Context& context, const Render& render, std::vector<VideoTextOverlay>& overlays) {
+  const auto& filter = render.video.fromScreen;
+  if (filter.empty()) return {};
+  auto picture = fmt::format("P6\n2 {} 255\n", overlays.size());
+  for (const auto& overlay : overlays) picture += TRY(pixelOf(overlay.color)) + TRY(pixelOf(overlay.boxColor));
+  const auto file = render.work.path() / "colors";
+  TRY(runFFmpeg(*render.config, context, "convert colors",
+                {"-i", "-", "-vf", filter, "-pix_fmt", "rgb24", "-f", "rawvideo", file}, {}, picture));
+  const auto colors = toHex(TRY(files::read(file)));
+  for (std::size_t i = 0; i < overlays.size(); ++i) {
+    overlays[i].color = colors.substr(i * 12, 6);
+    overlays[i].boxColor = colors.substr(i * 12 + 6, 6);
+  }
+  return {};
+}
+
 // The filter that draws them. Greys are the same in all films; other colours are drawn into each plane apart.
 Result<std::string> drawing(const Render& render, const std::vector<VideoTextOverlay>& overlays) {
   const auto& video = render.video;
@@ -305,6 +323,7 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   TRY_IN("prepare the assets folder", workspaceFolder(render.workspace, "assets"));
 
   gatherFonts(render.workspace, render.work.path() / "fonts");
+  TRY(suitFilm(context, render, overlays));
   auto filter = fmt::format("{},{}", preparing(render.video), TRY(drawing(render, overlays)));
   auto rendered = TRY(
       renderOverlayOutput(context, render, "render text overlays", {"-map", "0:V:0", "-vf", filter, "-v", "warning"}));
@@ -353,6 +372,7 @@ Result<std::string> prepareImage(const Context& context, const Render& render, c
                                  const std::string& content) {
   auto path = (render.work.path() / "image.png").string();
   auto filter = fmt::format("format=rgba,scale={0}:round({0}*ih/iw*{1})", width, render.video.stretch);
+  if (const auto& colors = render.video.fromScreen; !colors.empty()) filter += "," + colors;
   TRY(runFFmpeg(*render.config, context, fmt::format("read image {}", text::quote(image)),
                 {"-xerror", "-i", "-", "-frames:v", "1", "-vf", filter, path}, render.workspace, content));
   return path;

@@ -81,13 +81,10 @@ std::array<double, 3> drawnFor(const Plane& plane, std::array<double, 3> color) 
 
 // "&H663C2B1A" for #1a2b3c that shows through a little: transparency, blue, green, red.
 Result<std::string> assColor(std::string_view color, double opacity, const Plane* plane) {
-  auto digits = color.substr(color.starts_with('#') ? 1 : 0);
-  unsigned value = 0;
-  auto end = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16).ptr;
-  if (digits.size() != 6 || end != digits.data() + 6)
-    return fail("color {} is not a #RRGGBB hex value", text::quote(color));
+  const auto pixel = TRY(pixelOf(color));
   auto transparency = int((1 - opacity) * 255 + 1e-6);
-  std::array<double, 3> drawn{double(value >> 8 & 0xFF), double(value & 0xFF), double(value >> 16)};
+  std::array<double, 3> drawn{double(std::uint8_t(pixel[1])), double(std::uint8_t(pixel[2])),
+                              double(std::uint8_t(pixel[0]))};
   if (plane) drawn = drawnFor(*plane, drawn);
   return fmt::format("&H{:02X}{:02X}{:02X}{:02X}", transparency, std::lround(drawn[1]), std::lround(drawn[0]),
                      std::lround(drawn[2]));
@@ -162,6 +159,15 @@ Result<std::vector<VideoTextOverlay>> parseVideoTextOverlays(const std::vector<j
     overlays.push_back(std::move(*overlay));
   }
   return overlays;
+}
+
+Result<std::string> pixelOf(std::string_view color) {
+  auto digits = color.substr(color.starts_with('#') ? 1 : 0);
+  unsigned value = 0;
+  auto end = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16).ptr;
+  if (digits.size() != 6 || end != digits.data() + 6)
+    return fail("color {} is not a #RRGGBB hex value", text::quote(color));
+  return std::string{char(value >> 16), char(value >> 8), char(value)};
 }
 
 Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays,

@@ -55,6 +55,9 @@ struct Plane {
   std::array<double, 3> light{};  // that of FilmColors
 };
 
+// Three bytes for "#1A2B3C".
+Result<std::string> pixelOf(std::string_view color);
+
 // Subtitles in the form of Advanced SubStation Alpha, for a video of that size.
 Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays,
                                     const Plane* plane = nullptr);
