@@ -44,12 +44,15 @@ struct Answers::Pending {
   Answer answer;
 };
 
-Room Answers::room() {
+Room Answers::room(Duration pause) {
   Room room;
-  room.run("chat answers", [this](const Context& context) {
+  room.run("chat answers", [=, this](const Context& context) {
+    auto lastWell = Clock::now();
     do {
-      flushPendingMessages(context);
-    } while (context.sleep(300s));
+      if (!flushPendingMessages(context)) continue;
+      failed_.pop(context.within(300s));
+      lastWell = Clock::now();
+    } while (context.sleep(std::clamp<Duration>((Clock::now() - lastWell) / 10, pause, 60s)));
   });
   return room;
 }
@@ -73,6 +76,7 @@ void Answers::sendSoon(const std::string& conversationID) {
     auto sent = sendPending(context, conversationID);
     if (sent || context.ended()) return;
     bridge_.logf("persist assistant message (conv {}): {}; queuing for retry", conversationID, sent.error().text());
+    failed_.offer(true);
   };
   (void)bridge_.tasks().start("chat answer", send);  // while the bridge ends none starts: the next one sends it
 }
@@ -93,10 +97,11 @@ void Answers::forget(const Answer& answer) {
   unfinished_.erase(answer.clientMsgID);
 }
 
-void Answers::flushPendingMessages(const Context& context) {
-  if (!bridge_.config()->signedIn()) return;
+bool Answers::flushPendingMessages(const Context& context) {
+  if (!bridge_.config()->signedIn()) return true;
   auto sent = sendPending(context, {});
   if (!sent && !context.ended()) bridge_.logf("flush pending: {}; will retry", sent.error().text());
+  return sent.has_value();
 }
 
 Result<> Answers::queuePendingMessage(const Context& context, const Answer& answer) {
@@ -158,6 +163,7 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
     if (!sent) bridge_.logf("flush pending (conv {}): permanent {}; dropping", conversation, sent.error().text());
     TRY(bridge_.database().run({"DELETE FROM pending_messages WHERE id = ?", {pending->id}}));
   }
+  if (!refused.empty()) return fail("{} conversations wait", refused.size());
   return {};
 }
 

@@ -25,7 +25,8 @@ class Answers {
  public:
   explicit Answers(Bridge& bridge) : bridge_(bridge) {}
 
-  Room room();
+  // What the service hasn't taken is sent again, at first after `pause`.
+  Room room(Duration pause = 3s);
   Bridge& bridge() { return bridge_; }
 
   // Returns when the answer is in the database; the service gets it in the background. If the disk takes nothing, it is
@@ -37,8 +38,8 @@ class Answers {
   void storeUnfinished(const Context& context, const Answer& answer);
   void forget(const Answer& answer);
 
-  // Sends what waits for the account that is signed in.
-  void flushPendingMessages(const Context& context);
+  // Sends what waits for the account that is signed in. False when the service may take more of it soon.
+  bool flushPendingMessages(const Context& context);
 
  private:
   struct Pending;
@@ -52,6 +53,7 @@ class Answers {
   bool isUnfinished(const std::string& clientMsgID);
 
   Bridge& bridge_;
+  Queue<bool> failed_{1};           // wakes the loop: an answer hasn't been taken
   TaskLock sending_;                // one at a time, or two would send the same
   std::set<std::int64_t> tooLong_;  // ids in the database; for whoever has the turn
 

@@ -164,9 +164,7 @@ struct Daemon {
 
   // The same for those that only a user's own machine has.
   std::vector<Room> desktopRooms() {
-    // The service is there again: what waits for it needn't wait for its own next time.
-    auto sendAnswers = [this](const Context& context) { answers.flushPendingMessages(context); };
-    return {wiki.room(sendAnswers),
+    return {wiki.room(),
             models.room(wiki),
             transcription.room(),
             answers.room(),

@@ -118,7 +118,7 @@ Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embedding
         return pass(context).documents.has_value();
       }) {}
 
-Room Wiki::room(const std::function<void(const Context& context)>& whenCopied) {
+Room Wiki::room(Duration pause) {
   Room room;
   room.answer(http::anyMethod, "/sync", http::with(handleSync, *this));
   room.answer("GET", "/wiki/state", http::with(handleState, *this));
@@ -126,20 +126,18 @@ Room Wiki::room(const std::function<void(const Context& context)>& whenCopied) {
   room.answer("POST", "/wiki/similar", http::with(&EmbeddingIndex::handleSimilar, embeddings_));
   room.answer("GET", "/local-models/embedding", http::with(&EmbeddingIndex::tellModel, embeddings_));
   room.answer("PUT", "/local-models/embedding", http::with(&EmbeddingIndex::chooseModel, embeddings_));
-  room.run("wiki sync", [this, whenCopied](const Context& context) {
-    Duration pause = 3s;
+  room.run("wiki sync", [=, this](const Context& context) {
+    auto lastWell = Clock::now();
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
       auto began = Clock::now();
       sync(context, since);
-      bool isDone = isUpToDate();
-      if (isDone) whenCopied(context);
-      // A slow line is there for others, too, and one that was there is soon there again.
-      auto rest = std::clamp<Duration>(4 * (Clock::now() - began), 300s, 1800s);
-      const auto resting = context.within(isDone ? rest : pause);
-      // A pass that a page has asked for may fail meanwhile, and nobody else finds out when that is over.
-      while (!resting.ended() && isUpToDate() == isDone) failed_.pop(resting);
-      if (context.ended()) return;
-      pause = isDone ? 3s : std::min<Duration>(2 * pause, 60s);
+      if (isUpToDate()) {
+        // A slow line is there for others, too. A pass that a page has asked for may fail meanwhile.
+        failed_.pop(context.within(std::clamp<Duration>(4 * (Clock::now() - began), 300s, 1800s)));
+        lastWell = Clock::now();
+      }
+      // Nobody is told of an outage for much longer than it lasts.
+      if (!context.sleep(std::clamp<Duration>((Clock::now() - lastWell) / 10, pause, 60s))) return;
     }
   });
   return room;

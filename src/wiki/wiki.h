@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,8 +24,8 @@ class Wiki {
   // Without a server for embeddings only the text of documents is searched.
   Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr);
 
-  // `whenCopied` is called after each pass of the loop that has copied everything.
-  Room room(const std::function<void(const Context& context)>& whenCopied = [](const Context&) {});
+  // After a pass that has failed the next one follows, at first after `pause`.
+  Room room(Duration pause = 3s);
 
   // The documents that fit `query` best, of one space or of all (0). Quotes keep a phrase together, and a "*" at the
   // end tells that the last word may go on. Where a model server is warm, documents of a similar meaning are found,
@@ -84,7 +83,7 @@ class Wiki {
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
-  Queue<bool> failed_{1};  // wakes the loop after a pass that hasn't copied all
+  Queue<bool> failed_{1};  // wakes the loop: a pass hasn't copied all
   const Clock::time_point made_ = Clock::now();
   std::atomic<Clock::time_point> silentUntil_{};  // the service is taken to be, by those who read
   KeptAnswer<bool> refilled_;                     // the search index. Last, as the next: they work on the others

@@ -108,6 +108,17 @@ TEST_F(AnswersTest, WhatTheServiceHasNotTakenIsSentAgainInOrder) {
   }
 }
 
+TEST_F(AnswersTest, WhatHasWaitedGoesOutAsSoonAsTheServiceIsBack) {
+  ASSERT_TRUE(bridge->tasks().start("chat answers", answers.room(10ms).loops.front().work));
+  for (int status : {401, 503}) {
+    answerWith(status);
+    say("1", "Hello");
+    answerWith(200);
+    const auto patience = Context().within(20s);
+    while (!waiting().empty()) ASSERT_TRUE(patience.sleep(10ms)) << status;
+  }
+}
+
 TEST_F(AnswersTest, OneThatIsNeverTakenHoldsUpNoOtherConversation) {
   cloud.replace("/chat/", [](http::Request& request, http::ResponseWriter& reply) {
     bool isBusy = request.path == "/chat/1/append";

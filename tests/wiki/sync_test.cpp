@@ -68,23 +68,6 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
   EXPECT_EQ(titles(), "Holidays;");
 }
 
-TEST_F(Sync, TheLoopTellsThatEverythingIsCopied) {
-  auto isTold = [&](const Context& life) {
-    bool told = false;
-    Wiki next(*bridge, {});
-    auto room = next.room([&](const Context&) {
-      told = true;
-      life.cancel();
-    });
-    room.loops.front().work(life);
-    return told;
-  };
-  cloud.replace(std::string(product::cloud::documents), fakes::answers(503, "away"));
-  EXPECT_FALSE(isTold(context.within(200ms)));
-  cloud.replace(std::string(product::cloud::documents));
-  EXPECT_TRUE(isTold(context.within(10s)));
-}
-
 TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   ASSERT_TRUE(wiki.pass(context).documents);
   const std::pair<const char*, const char*> odd[] = {
@@ -211,8 +194,7 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
 }
 
 TEST_F(Sync, AnOutageThatOnlyAPageHasNoticedIsSoonOver) {
-  const auto room = wiki.room();
-  ASSERT_TRUE(bridge->tasks().start("wiki sync", room.loops.front().work));
+  ASSERT_TRUE(bridge->tasks().start("wiki sync", wiki.room(10ms).loops.front().work));
   const auto patience = context.within(20s);
   while (!wiki.isUpToDate()) ASSERT_TRUE(patience.sleep(10ms));
   cloud.replace(std::string(product::cloud::documents), fakes::answers(503));
