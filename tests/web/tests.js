@@ -55,8 +55,8 @@ const tests = {
       [
         'See https://a.org/Pelora_(sea), [b](https://a.org/c_(d)) or [e](/documents/7#h) in [*f*](#g), [i](/boards/7).',
         '<p>See <a href="https://a.org/Pelora_(sea)" target="_blank">a.org/Pelora_(sea)</a>, ' +
-          '<a href="https://a.org/c_(d)" target="_blank">b</a> or <a href="/documents/7">e</a> in ' +
-          '<span><em>f</em></span>, <span>i</span>.</p>',
+          '<a href="https://a.org/c_(d)" target="_blank">b</a> or <a href="/documents/7#h">e</a> in ' +
+          '<span><em>f</em></span>, <a href="/boards/7">i</a>.</p>',
       ],
       ['<b>返金(<i>30</i>日)</b>と', '<p><b>返金(<i>30</i>日)</b>と</p>'],
       [
@@ -66,7 +66,7 @@ const tests = {
       ],
       [
         '![a *b*](https://a.org/c.png) ![](data:,d)',
-        '<p><em><a href="https://a.org/c.png" target="_blank">a <em>b</em></a></em> <em>Image</em></p>',
+        '<p><em class="picture"><a href="https://a.org/c.png" target="_blank">a <em>b</em></a></em> <em>Image</em></p>',
       ],
       [
         '## [a](tel:+49) b ##',
@@ -119,6 +119,11 @@ const tests = {
         'http://es:9200/*/_search, http://es:9200/*/_count',
         '<p><a href="http://es:9200/*/_search" target="_blank">es:9200/*/_search</a>, ' +
           '<a href="http://es:9200/*/_count" target="_blank">es:9200/*/_count</a></p>',
+      ],
+      [
+        'a https://a.org, (https://b.org) or "https://c.org".',
+        '<p>a <a href="https://a.org" target="_blank">a.org</a>, (<a href="https://b.org" target="_blank">b.org</a>) or ' +
+          '"<a href="https://c.org" target="_blank">c.org</a>".</p>',
       ],
       ['> a\nb\n>5', '<blockquote><p>a</p></blockquote><p>b<br>&gt;5</p>'],
       [
@@ -528,9 +533,12 @@ const tests = {
     const page = document.createElement('div');
     const text =
       '## A\n\nB **c** *d* ~~e~~ `f` [g](/documents/7), https://a.org/b\nh\n\n3. i\n4. j\n   - [x] k\n   - [ ] l\n\n' +
-      '     m\n\n| n | o |\n| --- | --- |\n| p \\| q | r |\n\n> s\n\n---\n\n```\nt\n\nu\n```';
+      '     m\n\n| n | o |\n| --- | --- |\n| p \\| q | r |\n\n> s\n\n---\n\n```\nt\n\nu\n```\n\n' +
+      '``v`w`` ![x](https://a.org/y.png) [z](https://a.org/a%20b)';
     page.append(...renderMarkdown(asMarkdown(text)));
     equal(asMarkdown(asWritten(page)), asMarkdown(text));
+    page.innerHTML = 'a<b> b </b>c'; // as of words that were chosen with the blanks around
+    equal(asWritten(page), 'a **b** c');
   },
 
   async 'Several lines are pasted into the text, not into the title'() {

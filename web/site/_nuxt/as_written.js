@@ -1,12 +1,31 @@
 // Parts of a page as people write them in a draft, where signs have no backslashes; see to_markdown.js.
 export const writtenType = 'text/x-pelora-written'; // beside what other programs take
 
-const marks = { strong: '**', b: '**', em: '*', i: '*', s: '~~', code: '`' };
-
 const inside = (node) => [...node.childNodes].map(asWritten).join('');
 
+// Marks stand right beside the words of a line, also when a blank was copied with these.
+const marked = (mark) => (node) => inside(node).replace(/\S(?:.*\S)?/g, (words) => mark + words + mark);
+const [bold, italic] = [marked('**'), marked('*')];
+const emphasis = (node) => (node.className === 'picture' ? `!${inside(node)}` : italic(node));
+
+// Around code stand more of them than within.
+function ticksAround(code, least) {
+  const lengths = [...code.matchAll(/`+/g)].map(([run]) => run.length + 1);
+  return '`'.repeat(Math.max(least, ...lengths));
+}
+
+function code({ textContent }) {
+  const ticks = ticksAround(textContent, 1);
+  return ticks + textContent + ticks;
+}
+
+function codeBlock({ textContent }) {
+  const ticks = ticksAround(textContent, 3);
+  return `\n${ticks}\n${textContent}\n${ticks}\n\n`;
+}
+
 function link(node) {
-  const [text, href] = [inside(node), node.getAttribute('href')];
+  const [text, href] = [inside(node), node.getAttribute('href').replaceAll(' ', '%20')];
   if (href === `mailto:${text}`) return text; // which becomes a link by itself
   return /^https?:\/\/(.*)/.exec(href)?.[1] === text ? href : `[${text}](${href})`;
 }
@@ -23,26 +42,30 @@ function row(node) {
   return line(cells) + (node.previousSibling ? '' : line(cells.map(() => '---')));
 }
 
-const writers = {
-  a: link,
-  li: item,
-  tr: row,
-  br: () => '\n',
-  hr: () => '\n---\n\n',
-  p: (node) => `${node.parentNode?.localName === 'li' ? '\n\n' : ''}${inside(node)}\n\n`,
-  ul: (node) => `\n${inside(node)}\n`,
-  ol: (node) => `\n${inside(node)}\n`,
-  table: (node) => `${inside(node)}\n`,
-  pre: ({ textContent }) => `\n\`\`\`\n${textContent}\n\`\`\`\n\n`,
-  blockquote: (node) => `${inside(node).trim().replace(/^/gm, '> ')}\n\n`,
-  input: ({ checked }) => (checked ? '[x]' : '[ ]'),
-};
+const list = (node) => `\n${inside(node)}\n`;
 
-export function asWritten(node) {
-  const { localName: name, data = '' } = node;
-  if (writers[name]) return writers[name](node);
-  if (marks[name]) return marks[name] + inside(node) + marks[name];
-  const [, level] = /^h(\d)$/.exec(name) ?? [];
-  if (level) return `${'#'.repeat(level)} ${inside(node)}\n\n`;
-  return name ? inside(node) : data;
+const writers = {
+  strong: bold,
+  b: bold,
+  em: emphasis,
+  i: italic,
+  s: marked('~~'),
+  code,
+  a: link,
+  br: () => '\n',
+  p: (node) => `${node.parentNode?.localName === 'li' ? '\n\n' : ''}${inside(node)}\n\n`,
+  ul: list,
+  ol: list,
+  li: item,
+  input: ({ checked }) => (checked ? '[x]' : '[ ]'),
+  table: (node) => `${inside(node)}\n`,
+  tr: row,
+  blockquote: (node) => `${inside(node).trim().replace(/^/gm, '> ')}\n\n`,
+  pre: codeBlock,
+  hr: () => '\n---\n\n',
+};
+for (const level of [1, 2, 3, 4, 5, 6]) {
+  writers[`h${level}`] = (node) => `${'#'.repeat(level)} ${inside(node)}\n\n`;
 }
+
+export const asWritten = (node) => writers[node.localName]?.(node) ?? node.data ?? inside(node);

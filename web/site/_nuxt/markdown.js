@@ -23,16 +23,15 @@ const spans = [
     String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
     ([, description, enclosed, plain]) => {
       const [href, content] = [unescaped(enclosed ?? plain), description ? inline(description) : ['Image']];
-      return element('em', scheme.test(href) ? [link(content, href)] : content);
+      return scheme.test(href) ? element('em', [link(content, href)], { className: 'picture' }) : element('em', content);
     },
   ],
   [
     String.raw`\[((?:!\[[^\][]{0,500}\]\([^)]{0,2000}\)|\\.|[^\][\\]){1,5000})\]${address}`,
     ([whole, text, enclosed, plain]) => {
       const href = unescaped(enclosed ?? plain);
-      const [page] = /^\/documents\/\d+(?=[#?]|$)/.exec(href) ?? [];
-      if (page) return element('a', inline(text), { href: page });
-      if (/^[#/]/.test(href)) return element('span', inline(text));  // to a place that isn't here, such as a board
+      if (href.startsWith('/')) return element('a', inline(text), { href }); // a place of the service's
+      if (href.startsWith('#')) return element('span', inline(text));
       return /^(?:https?|mailto|tel):/.test(href) ? link(inline(text.replace(scheme, '')), href) : whole;
     },
   ],

@@ -13,12 +13,21 @@ let shown = ''; // what the bridge told of the document on the screen; empty aft
 let wanted = ''; // the address of the document that gets the keys once it is shown
 let turn = 0; // counts what has been asked for: only the last one is shown
 
+const site = () => /^https?:\/\/[^/]+/.exec(owner())?.[0] ?? ''; // of the service
+
+// Of the service only documents are here. Its boards, tickets and files open in the browser.
+function leadOut(link) {
+  if (/^\/documents\/\d+$/.test(link.pathname)) return;
+  Object.assign(link, { href: site() + link.getAttribute('href'), target: '_blank' });
+}
+
 async function read(id) {
   try {
     const { _meta: found } = await runTool('pelora_read_doc', { id });
     const origin = originOf(found);
     const title = [element('h1', [found.title || 'Untitled']), element('small', [origin])];
     const content = [element('header', title, { dir: 'auto' }), ...renderMarkdown(found.body)];
+    for (const part of content) part.querySelectorAll('a[href^="/"]').forEach(leadOut);
     return { text: JSON.stringify([found, origin]), title: found.title, content };
   } catch (error) {
     return { text: '', content: [element('h1', ["This document can't be shown"]), element('p', [plainly(error)])] };
@@ -81,7 +90,7 @@ export function open(path, how) {
   const isThere = path === location.pathname;
   if (!isThere) wanted = path;
   visit(path, how);
-  if (isThere) isWriting() ? document.getElementById('text').focus({ preventScroll: true }) : enter();
+  if (isThere && !isWriting()) enter();
 }
 
 // "Select all" means what is being read, not the list beside it.
@@ -105,8 +114,8 @@ reading.addEventListener('copy', (event) => {
   }
   for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
   event.clipboardData.setData(writtenType, asWritten(copied).trim());
-  const [site] = /^https?:\/\/[^/]+/.exec(owner()) ?? ['']; // in a mail, "/documents/7" leads nowhere
-  for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site + link.pathname;
+  // In a mail, "/documents/7" leads nowhere.
+  for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site() + link.pathname;
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', `${getSelection()}`);
   event.preventDefault();
