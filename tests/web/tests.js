@@ -521,22 +521,38 @@ const tests = {
     main.page.querySelector('em').innerHTML = '<a href="/documents/1">years</a>';
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
     copies('years', '<em><a href="https://wiki.example/documents/1">years</a></em>');
+    main.getSelection().selectAllChildren(main.page.querySelector('h1'));
+    copies('Batteries', 'Batteries');
     equal(main.press('c', { ctrlKey: true }), true);
     main.getSelection().collapseToStart();
     equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays
   },
 
+  async 'What is no document opens in the browser'() {
+    const main = await open('/');
+    const account = 'https://wiki.example/api/1/8';
+    main.change({ account });
+    await main.until(() => main.sessionStorage.getItem('pelora.account') === account);
+    await main.until(() => main.document.querySelector('[href="/documents/2"]'));
+    main.document.querySelector('[href="/documents/2"]').click();
+    await main.until(() => main.document.title === 'Batteries');
+    let opened;
+    main.open = (address) => (opened = address);
+    main.page.innerHTML = '<a href="/boards/7">Harbour</a>';
+    main.page.firstChild.click();
+    equal([opened, main.location.pathname], ['https://wiki.example/boards/7', '/documents/2']);
+  },
+
   async 'What is copied from a page is written as it was'() {
-    const [{ renderMarkdown }, { asWritten }, { asMarkdown }] = await Promise.all(
-      ['markdown', 'as_written', 'to_markdown'].map((name) => import(`/_nuxt/${name}.js`)),
-    );
+    const { renderMarkdown } = await import('/_nuxt/markdown.js');
+    const { asWritten } = await import('/_nuxt/as_written.js');
     const page = document.createElement('div');
     const text =
-      '## A\n\nB **c** *d* ~~e~~ `f` [g](/documents/7), https://a.org/b\nh\n\n3. i\n4. j\n   - [x] k\n   - [ ] l\n\n' +
-      '     m\n\n| n | o |\n| --- | --- |\n| p \\| q | r |\n\n> s\n\n---\n\n```\nt\n\nu\n```\n\n' +
-      '``v`w`` ![x](https://a.org/y.png) [z](https://a.org/a%20b)';
-    page.append(...renderMarkdown(asMarkdown(text)));
-    equal(asMarkdown(asWritten(page)), asMarkdown(text));
+      '## A\n\nB **c** *d* ~~e~~ `f` ``g`h`` [i](/documents/7), https://a.org/j ![k](https://a.org/l.png)\n\n' +
+      '3. m\n4. n\n   - [x] o\n   - [ ] p\n\n     > q\n\n| r | s |\n| --- | --- |\n| t \\| u | v |\n\n---\n\n' +
+      '```\nw\n\n\nx\n```\n\ny';
+    page.append(...renderMarkdown(text));
+    equal(asWritten(page).trim(), text);
     page.innerHTML = 'a<b> b </b>c'; // as of words that were chosen with the blanks around
     equal(asWritten(page), 'a **b** c');
   },

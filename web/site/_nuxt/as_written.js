@@ -1,7 +1,9 @@
 // Parts of a page as people write them in a draft, where signs have no backslashes; see to_markdown.js.
 export const writtenType = 'text/x-pelora-written'; // beside what other programs take
 
-const inside = (node) => [...node.childNodes].map(asWritten).join('');
+// What begins with a new line leaves no more room above itself than it needs.
+const inside = (node) =>
+  [...node.childNodes].map(asWritten).reduce((text, part) => (part[0] === '\n' ? text.trimEnd() : text) + part, '');
 
 // Marks stand right beside the words of a line, also when a blank was copied with these.
 const marked = (mark) => (node) => inside(node).replace(/\S(?:.*\S)?/g, (words) => mark + words + mark);
@@ -21,7 +23,7 @@ function code({ textContent }) {
 
 function codeBlock({ textContent }) {
   const ticks = ticksAround(textContent, 3);
-  return `\n${ticks}\n${textContent}\n${ticks}\n\n`;
+  return `${ticks}\n${textContent}\n${ticks}`;
 }
 
 function link(node) {
@@ -30,19 +32,21 @@ function link(node) {
   return /^https?:\/\/(.*)/.exec(href)?.[1] === text ? href : `[${text}](${href})`;
 }
 
+const list = (node) => (node.parentNode?.localName === 'li' ? inside(node) : `\n${inside(node)}\n\n`);
+
 function item(node) {
   const { localName, start, children } = node.parentNode;
   const sign = localName === 'ol' ? `${start + [...children].indexOf(node)}. ` : '- ';
-  return `${sign}${inside(node).trim().replace(/\n(?=.)/g, `\n${' '.repeat(sign.length)}`)}\n`;
+  return `\n${sign}${inside(node).trim().replace(/\n(?=.)/g, `\n${' '.repeat(sign.length)}`)}`;
 }
 
 function row(node) {
   const cells = [...node.children].map((cell) => inside(cell).trim().replaceAll('|', '\\|').replaceAll('\n', ' '));
-  const line = (parts) => `| ${parts.join(' | ')} |\n`;
+  const line = (parts) => `\n| ${parts.join(' | ')} |`;
   return line(cells) + (node.previousSibling ? '' : line(cells.map(() => '---')));
 }
 
-const list = (node) => `\n${inside(node)}\n`;
+const block = (write) => (node) => `\n\n${write(node)}\n\n`;
 
 const writers = {
   strong: bold,
@@ -53,19 +57,17 @@ const writers = {
   code,
   a: link,
   br: () => '\n',
-  p: (node) => `${node.parentNode?.localName === 'li' ? '\n\n' : ''}${inside(node)}\n\n`,
+  p: block(inside),
   ul: list,
   ol: list,
   li: item,
   input: ({ checked }) => (checked ? '[x]' : '[ ]'),
-  table: (node) => `${inside(node)}\n`,
+  table: block((node) => inside(node).trim()),
   tr: row,
-  blockquote: (node) => `${inside(node).trim().replace(/^/gm, '> ')}\n\n`,
-  pre: codeBlock,
-  hr: () => '\n---\n\n',
+  blockquote: block((node) => inside(node).trim().replace(/^/gm, '> ')),
+  pre: block(codeBlock),
+  hr: block(() => '---'),
 };
-for (const level of [1, 2, 3, 4, 5, 6]) {
-  writers[`h${level}`] = (node) => `${'#'.repeat(level)} ${inside(node)}\n\n`;
-}
+for (const level of [1, 2, 3, 4, 5, 6]) writers[`h${level}`] = block((node) => `${'#'.repeat(level)} ${inside(node)}`);
 
 export const asWritten = (node) => writers[node.localName]?.(node) ?? node.data ?? inside(node);

@@ -15,19 +15,12 @@ let turn = 0; // counts what has been asked for: only the last one is shown
 
 const site = () => /^https?:\/\/[^/]+/.exec(owner())?.[0] ?? ''; // of the service
 
-// Of the service only documents are here. Its boards, tickets and files open in the browser.
-function leadOut(link) {
-  if (/^\/documents\/\d+$/.test(link.pathname)) return;
-  Object.assign(link, { href: site() + link.getAttribute('href'), target: '_blank' });
-}
-
 async function read(id) {
   try {
     const { _meta: found } = await runTool('pelora_read_doc', { id });
     const origin = originOf(found);
     const title = [element('h1', [found.title || 'Untitled']), element('small', [origin])];
     const content = [element('header', title, { dir: 'auto' }), ...renderMarkdown(found.body)];
-    for (const part of content) part.querySelectorAll('a[href^="/"]').forEach(leadOut);
     return { text: JSON.stringify([found, origin]), title: found.title, content };
   } catch (error) {
     return { text: '', content: [element('h1', ["This document can't be shown"]), element('p', [plainly(error)])] };
@@ -100,13 +93,23 @@ document.body.addEventListener('selectstart', (event) => {
   getSelection().selectAllChildren(reading);
 });
 
+// Of the service only documents are here. Its boards, tickets and files open in the browser.
+reading.addEventListener('click', (event) => {
+  const link = event.target.closest('a[href^="/"]');
+  if (!link || /^\/documents\/\d+$/.test(link.pathname)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  window.open(site() + link.getAttribute('href'));
+});
+
 // By itself the web view adds this window's colours and fonts: pale letters on the white of a mail.
 reading.addEventListener('copy', (event) => {
   const selected = getSelection().getRangeAt(0);
   const copied = element('div', [selected.cloneContents()]);
-  // What stands around a word isn't copied with it: of a cell, a table would come.
+  // What stands around a word isn't copied with it: of a cell, a table would come. Lines of code stay together.
+  const edges = `td, th, li, p, h1, h2, h3, h4, h5, h6, article, #reading${`${selected}`.includes('\n') ? '' : ', pre'}`;
   let around = selected.commonAncestorContainer;
-  for (; !around.matches?.('td, th, li, p, article, #reading'); around = around.parentNode) {
+  for (; !around.matches?.(edges); around = around.parentNode) {
     const part = around.cloneNode();
     if (!part.append) continue; // a text
     part.append(...copied.childNodes);
@@ -115,7 +118,7 @@ reading.addEventListener('copy', (event) => {
   for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
   event.clipboardData.setData(writtenType, asWritten(copied).trim());
   // In a mail, "/documents/7" leads nowhere.
-  for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site() + link.pathname;
+  for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site() + link.getAttribute('href');
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', `${getSelection()}`);
   event.preventDefault();
