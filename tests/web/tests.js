@@ -523,6 +523,10 @@ const tests = {
     copies('years', '<em><a href="https://wiki.example/documents/1">years</a></em>');
     main.getSelection().selectAllChildren(main.page.querySelector('h1'));
     copies('Batteries', 'Batteries');
+    main.page.innerHTML = '<table><tr><td>1</td><td>2</td></tr></table>';
+    const [first, second] = main.page.querySelectorAll('td');
+    main.getSelection().setBaseAndExtent(first, 0, second, 0);
+    copies('1', '1');
     equal(main.press('c', { ctrlKey: true }), true);
     main.getSelection().collapseToStart();
     equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays
@@ -553,8 +557,8 @@ const tests = {
       '```\nw\n\n\nx\n```\n\ny';
     page.append(...renderMarkdown(text));
     equal(asWritten(page).trim(), text);
-    page.innerHTML = 'a<b> b </b>c'; // as of words that were chosen with the blanks around
-    equal(asWritten(page), 'a **b** c');
+    page.innerHTML = 'a<b> b </b>c<ul><li></li></ul><h2></h2>'; // as where a choice begins and ends by the way
+    equal(asWritten(page).trim(), 'a **b** c');
   },
 
   async 'Several lines are pasted into the text, not into the title'() {

@@ -37,7 +37,8 @@ const list = (node) => (node.parentNode?.localName === 'li' ? inside(node) : `\n
 function item(node) {
   const { localName, start, children } = node.parentNode;
   const sign = localName === 'ol' ? `${start + [...children].indexOf(node)}. ` : '- ';
-  return `\n${sign}${inside(node).trim().replace(/\n(?=.)/g, `\n${' '.repeat(sign.length)}`)}`;
+  const content = inside(node).trim().replace(/\n(?=.)/g, `\n${' '.repeat(sign.length)}`);
+  return content && `\n${sign}${content}`;
 }
 
 function row(node) {
@@ -46,7 +47,8 @@ function row(node) {
   return line(cells) + (node.previousSibling ? '' : line(cells.map(() => '---')));
 }
 
-const block = (write) => (node) => `\n\n${write(node)}\n\n`;
+// What is chosen by three clicks ends within the next block, with nothing of it.
+const block = (write) => (node) => node.textContent && `\n\n${write(node)}\n\n`;
 
 const writers = {
   strong: bold,
@@ -66,7 +68,7 @@ const writers = {
   tr: row,
   blockquote: block((node) => inside(node).trim().replace(/^/gm, '> ')),
   pre: block(codeBlock),
-  hr: block(() => '---'),
+  hr: () => '\n\n---\n\n',
 };
 for (const level of [1, 2, 3, 4, 5, 6]) writers[`h${level}`] = block((node) => `${'#'.repeat(level)} ${inside(node)}`);
 

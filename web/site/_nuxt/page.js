@@ -116,6 +116,9 @@ reading.addEventListener('copy', (event) => {
     copied.append(part);
   }
   for (const part of copied.querySelectorAll('[hidden], header small')) part.remove();
+  // Three clicks on a cell choose the beginning of the next one, too.
+  const cell = [...copied.querySelectorAll('td, th')].find(({ textContent }) => textContent === copied.textContent);
+  if (cell) copied.replaceChildren(...cell.childNodes);
   event.clipboardData.setData(writtenType, asWritten(copied).trim());
   // In a mail, "/documents/7" leads nowhere.
   for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site() + link.getAttribute('href');
