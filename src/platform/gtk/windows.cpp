@@ -46,10 +46,12 @@ void paintBackground(GtkWidget* box, WebKitWebView* page, Background background)
 }
 
 // Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
-// back to the window and says then that it isn't handled. With Alt it is the other way round: the view
-// would scroll instead of going back. Gives whether anybody had a use for it.
+// back to the window and says then that it isn't handled. By Alt and an arrow it would scroll instead of
+// going back, so it gets an empty key; the menus know the arrow by its place on the keyboard. Gives whether
+// anybody had a use for the key.
 bool handleKey(GtkWindow* frame, GdkEventKey* event) {
-  if ((event->state & GDK_MOD1_MASK) && ::gtk_window_activate_key(frame, event)) return true;
+  bool isArrow = event->keyval == GDK_KEY_Left || event->keyval == GDK_KEY_Right;
+  if (isArrow && (event->state & GDK_MOD1_MASK)) event->keyval = GDK_KEY_VoidSymbol;
   return ::gtk_window_propagate_key_event(frame, event) || ::gtk_window_activate_key(frame, event) ||
          ::gtk_bindings_activate_event(G_OBJECT(frame), event);
 }

@@ -238,6 +238,27 @@ TEST(Windows, CloseBehindTheKeysThatWerePressedBefore) {
   EXPECT_EQ(heard("key e"), "key e");
 }
 
+TEST(Windows, GoBackBehindTheKeysThatWerePressedBefore) {
+  Hands hands;
+  hands.move(0, 0);
+  auto setMenu = [] {
+    return program().platform.menus.setAppMenu({{.id = "back", .label = "Back", .accelerator = "Alt+Left"}});
+  };
+  ASSERT_TRUE(onMain(setMenu));
+  openWindow("leaving", "/slow-keys");
+  ASSERT_EQ(heard("ready"), "ready");
+  for (auto key : {XK_a, XK_b, XK_c}) {
+    for (bool down : {true, false}) hands.press(key, down);
+  }
+  for (bool down : {true, false}) {
+    for (auto key : {XK_Alt_L, XK_Left}) hands.press(key, down);
+  }
+  EXPECT_EQ(program().actions.pop(limit), "back");
+  std::string pressed;
+  while (auto call = program().calls.poll()) pressed += call->message;
+  EXPECT_EQ(pressed.substr(0, 15), "key akey bkey c");
+}
+
 TEST(Windows, StayOpenForWhoeverWantsThemAgain) {
   Hands hands;
   hands.move(0, 0);
