@@ -63,9 +63,16 @@ DocRow hitOf(const Row& row) {
   return {row.number(0), row.text(1), snippetOf(row.view(2), row.view(3)), row.maybeNumber(4), row.text(5)};
 }
 
+// Without joined words: what has these has their parts.
+Words apart(const Words& words) {
+  Words single;
+  std::ranges::copy_if(words, std::back_inserter(single), [](const Word& word) { return !word.isJoined; });
+  return single.empty() ? words : single;
+}
+
 // Without those that are in any question.
 Words withoutCommon(Words words) {
-  const double most = words.empty() ? 0 : std::ranges::max(words, {}, &Word::weight).weight;
+  const double most = words.empty() ? 0 : std::ranges::max(apart(words), {}, &Word::weight).weight;
   std::erase_if(words, [&](const Word& word) { return word.weight < most / 10 && !word.isTyped; });
   return words;
 }
@@ -92,7 +99,6 @@ class TextSearch {
     if (wanted.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
     TRY(tryUmlauts(wanted));
-    if (query.find('"') == query.npos) TRY(takeApart(wanted.words));
     const auto words = TRY(thatAreThere(wanted));
     if (!words.empty()) {
       TRY(add(titles, wanted.title, words, size()));
@@ -157,22 +163,6 @@ class TextSearch {
       if (!TRY(isThere(other))) continue;
       word = std::move(other);
       wanted.title = withUmlauts(wanted.title);
-    }
-    return {};
-  }
-
-  // People write no blanks between words in Chinese and Japanese.
-  Result<> takeApart(std::vector<WantedWord>& words) {
-    for (auto& word : std::exchange(words, {})) {
-      const bool isCompound = !word.parts.empty();
-      auto apart = isCompound ? word.parts : withBlanks(word.whole);
-      bool isWhole = apart == word.whole || (!isCompound && TRY(isThere(word)));
-      auto parts = isWhole ? std::vector<WantedWord>() : wantedBy(text::replaceAll(apart, "\"", " ")).words;
-      auto before = words.size();
-      for (auto& part : parts) {
-        if (TRY(isThere(part))) words.push_back(std::move(part));  // "議中" of "会議中止" is no word
-      }
-      if (isCompound || words.size() == before) words.push_back(std::move(word));
     }
     return {};
   }
@@ -252,6 +242,7 @@ class TextSearch {
     meant.whole = std::move(other);
     meant.longer.clear();
     meant.terms = 2;
+    meant.isJoined = false;
     TRY(weigh(meant));
     if (meant.hits == 0 && !TRY(isThere(meant))) return false;
     word = std::move(meant);
@@ -277,17 +268,20 @@ class TextSearch {
 
   // Pages about what is wanted, then those that speak of it.
   Result<> addFromFew(const Words& keywords, const Words& words) {
-    TRY(addTitles(keywords, Form::whole));
+    const auto single = apart(keywords);
+    TRY(addTitles(single, Form::whole));
     TRY(add(texts, join(keywords, " OR ", Form::whole), words, size()));
-    return addTitles(keywords, Form::longer);
+    return addTitles(single, Form::longer);
   }
 
   // Where not all documents can be compared: those that have all the words first, and the rarest ones alone only where
   // there are none.
   Result<> addFromMany(Words words, bool isTyped) {
     std::ranges::stable_sort(words, {}, &Word::hits);
+    const auto joined = std::exchange(words, apart(words));
     TRY(addTitles(words, Form::whole));
     if (isTyped) TRY(addTitles(words, Form::longer));
+    if (joined.size() > words.size()) TRY(addTexts(joined, Form::whole));
     TRY(addTexts(words, Form::whole));
     if (!isTyped) TRY(addTitles(words, Form::longer));
     if (isTyped) TRY(addTexts(words, Form::longer));

@@ -13,25 +13,25 @@ constexpr std::size_t longestQuery = 2'000;  // characters
 constexpr std::size_t mostWords = 200;
 constexpr std::size_t longestWord = 300;  // characters; the index looks where each part of an address or sentence is
 
-// The index knows the endings of English words; these are English too.
+// English, German and French, but not "comment", which English pages are about. The index knows the endings of English
+// words.
 constexpr std::string_view stopWords[] = {
-    "a",    "an",    "and",   "are",   "as",   "at",    "be",    "been", "by",    "can",    "could", "did",
-    "do",   "does",  "for",   "from",  "had",  "has",   "have",  "how",  "i",     "if",     "in",    "is",
-    "it",   "its",   "me",    "my",    "of",   "on",    "or",    "our",  "shall", "should", "so",    "that",
-    "the",  "their", "there", "these", "they", "this",  "those", "to",   "was",   "we",     "were",  "what",
-    "when", "where", "which", "who",   "whom", "whose", "why",   "will", "with",  "would",  "you",   "your"};
-constexpr std::string_view germanStopWords[] = {
-    "auf",    "bei",     "bis",   "das",  "dem",   "den",    "der",     "des",     "die",     "ein", "eine",
-    "einem",  "einen",   "einer", "es",   "für",   "gibt",   "haben",   "hat",     "ich",     "im",  "ist",
-    "kann",   "mit",     "muss",  "oder", "sich",  "sie",    "sind",    "um",      "und",     "uns", "unser",
-    "unsere", "unseren", "von",   "wann", "warum", "welche", "welchen", "welcher", "welches", "wer", "werden",
-    "wie",    "wir",     "wird",  "wo",   "zu",    "zum",    "zur"};
-constexpr std::string_view frenchStopWords[] = {
-    "au",   "aux",      "avec",   "ce",    "ces",   "cette", "comment", "dans",    "de",    "des",   "du",   "elle",
-    "en",   "est",      "est-ce", "et",    "faire", "fait",  "faut",    "il",      "ils",   "je",    "la",   "le",
-    "les",  "leur",     "mon",    "ne",    "nos",   "notre", "nous",    "ou",      "où",    "par",   "pas",  "peut",
-    "pour", "pourquoi", "qu",     "quand", "que",   "quel",  "quelle",  "quelles", "quels", "qui",   "quoi", "sans",
-    "se",   "ses",      "si",     "son",   "sont",  "sur",   "un",      "une",     "vos",   "votre", "vous"};
+    "a",       "an",      "and",     "are",      "as",     "at",     "be",      "been",  "by",     "can",     "could",
+    "did",     "do",      "does",    "for",      "from",   "had",    "has",     "have",  "how",    "i",       "if",
+    "in",      "is",      "it",      "its",      "me",     "my",     "of",      "on",    "or",     "our",     "shall",
+    "should",  "so",      "that",    "the",      "their",  "there",  "these",   "they",  "this",   "those",   "to",
+    "was",     "we",      "were",    "what",     "when",   "where",  "which",   "who",   "whom",   "whose",   "why",
+    "will",    "with",    "would",   "you",      "your",   "auf",    "bei",     "bis",   "das",    "dem",     "den",
+    "der",     "des",     "die",     "ein",      "eine",   "einem",  "einen",   "einer", "es",     "für",     "gibt",
+    "haben",   "hat",     "ich",     "im",       "ist",    "kann",   "mit",     "muss",  "oder",   "sich",    "sie",
+    "sind",    "um",      "und",     "uns",      "unser",  "unsere", "unseren", "von",   "wann",   "warum",   "welche",
+    "welchen", "welcher", "welches", "wer",      "werden", "wie",    "wir",     "wird",  "wo",     "zu",      "zum",
+    "zur",     "au",      "aux",     "avec",     "ce",     "ces",    "cette",   "dans",  "de",     "du",      "elle",
+    "en",      "est",     "est-ce",  "et",       "faire",  "fait",   "faut",    "il",    "ils",    "je",      "la",
+    "le",      "les",     "leur",    "mon",      "ne",     "nos",    "notre",   "nous",  "ou",     "où",      "par",
+    "pas",     "peut",    "pour",    "pourquoi", "qu",     "quand",  "que",     "quel",  "quelle", "quelles", "quels",
+    "qui",     "quoi",    "sans",    "se",       "ses",    "si",     "son",     "sont",  "sur",    "un",      "une",
+    "vos",     "votre",   "vous"};
 
 std::vector<std::string> wordsAndPhrases(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");
@@ -54,17 +54,14 @@ std::vector<std::string> wordsAndPhrases(std::string_view query) {
   return parts;
 }
 
-// The words of "WLAN-Passwort" and "login/password". None of "sign-up" and "avez-vous".
-std::string partsOf(std::string_view word) {
-  static const RE2 compound(R"(\pL{3,}(?:[-–/,;:+]\pL{3,})+)"), joint("[-–/,;:+]");
-  if (!RE2::FullMatch(word, compound)) return {};
-  std::string parts(word);
-  RE2::GlobalReplace(&parts, joint, " ");
-  auto isSmall = [](std::string_view part) {
-    return text::isOneOf(part, stopWords) || text::isOneOf(part, germanStopWords) ||
-           text::isOneOf(part, frenchStopWords);
-  };
-  return std::ranges::any_of(text::split(parts, " "), isSmall) ? "" : parts;
+// None of a word that is just one.
+std::vector<std::string> partsOf(const std::string& word) {
+  std::vector<std::string> parts;
+  const auto apart = withBlanks(word);
+  for (auto part : text::split(apart, " ")) {
+    if (apart != word && part.size() > 1) parts.emplace_back(part);  // not the "l" of "l'imprimante"
+  }
+  return parts;
 }
 
 // Where words have no blanks between them, each character is a term of its own.
@@ -105,10 +102,13 @@ std::string withUmlauts(std::string text) {
   return text;
 }
 
-std::string withBlanks(std::string_view text) {
-  static const RE2 han(R"(\p{Han})"), katakana(R"([\p{Katakana}ー])"), hiragana(R"(\p{Hiragana})");
+std::string withBlanks(std::string joined) {
+  static const RE2 joint(R"((\pL\pM*)[-–/,;:+&'’]+(\pL))"), asian(R"([\p{Han}\p{Katakana}\p{Hiragana}])"),
+      han(R"(\p{Han})"), katakana(R"([\p{Katakana}ーﾞﾟ\x{3099}\x{309A}])"), hiragana(R"(\p{Hiragana})");
+  while (RE2::GlobalReplace(&joined, joint, "\\1 \\2") > 0) continue;  // "a-b-c" has a letter between two
+  if (!RE2::PartialMatch(joined, asian)) return joined;
   std::string apart, last;
-  while (!text.empty()) {
+  for (std::string_view text = joined; !text.empty();) {
     auto next = text::toText(text::takeCharacter(text));
     const bool isHan = RE2::FullMatch(next, han), wasHan = RE2::FullMatch(last, han);
     if (RE2::FullMatch(next, hiragana)) next = " ";
@@ -179,40 +179,35 @@ std::vector<std::string> oneSlipFrom(const WantedWord& word) {
 WantedWords wantedBy(std::string_view query) {
   constexpr std::string_view null("\0", 1);  // where texts end for SQLite
   auto text = text::onOneLine(text::replaceAll(std::string(text::cutCharacters(query, longestQuery)), null, " "));
-  // "l'imprimante" asks for "imprimantes" as well, and "Mara's" for "Mara".
-  static const RE2 elision(R"((\pL)['’](\pL{3}))"), possessive(R"((\pL)['’]s\b)");
-  RE2::GlobalReplace(&text, elision, "\\1 \\2");
-  RE2::GlobalReplace(&text, possessive, "\\1");
   query = text;
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
-  static const RE2 name(R"(.+\p{Lu}.*)");
   const auto written = wordsAndPhrases(query);
-  std::vector<std::string> parts;
-  for (const auto& part : written) parts.push_back(text::lower(part));
-  auto isGerman = [](auto& part) { return text::isOneOf(part, germanStopWords); };
-  bool isInGerman = std::ranges::count_if(parts, isGerman) > 1;
-  auto isFrench = [](auto& part) { return text::isOneOf(part, frenchStopWords); };
-  bool isInFrench = std::ranges::count_if(parts, isFrench) > 1;  // "comment" is an English word, too
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    bool comesAgain = std::find(parts.begin() + std::ptrdiff_t(i) + 1, parts.end(), parts[i]) != parts.end();
-    if (comesAgain) continue;
-    bool isAbbreviation = !isInGerman && (parts[i] == "mit" || parts[i] == "hat");  // "MIT license", "red hat"
-    bool isStopWord = text::isOneOf(parts[i], stopWords) || (isGerman(parts[i]) && !isAbbreviation) ||
-                      (isInFrench && isFrench(parts[i]));
-    wanted.words.push_back({.whole = '"' + parts[i] + '"',
-                            .isStopWord = isStopWord,
-                            .terms = termsOf(parts[i]),
-                            .isName = RE2::FullMatch(written[i], name),
-                            .parts = partsOf(parts[i])});
+  wanted.title = fmt::format("^ \"{} {}\"", text::lower(text::join(written, " ")), titleEnd);
+  if (written.empty()) return wanted;
+
+  static const RE2 name(R"(.+\p{Lu}.*)"), mayGoOn(R"([\pL\pN]{3}$)");
+  auto add = [&](const std::string& word, bool isJoined) {
+    const auto plain = text::lower(word), whole = '"' + plain + '"';
+    std::erase_if(wanted.words, [&](const WantedWord& other) { return other.whole == whole; });
+    wanted.words.push_back({.whole = whole,
+                            .isStopWord = text::isOneOf(plain, stopWords),
+                            .terms = termsOf(plain),
+                            .isName = RE2::FullMatch(word, name),
+                            .isJoined = isJoined});
+  };
+  const bool hasPhrase = query.find('"') != query.npos;
+  for (const auto& word : written) {
+    const auto parts = hasPhrase ? std::vector<std::string>() : partsOf(word);
+    add(word, !parts.empty());
+    for (const auto& part : parts) add(part, false);
+    if (wanted.words.size() >= mostWords) break;
   }
-  wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.
-  static const RE2 mayGoOn(R"([\pL\pN]{3}$)");
-  bool goesOn = !parts.empty() &&
-                (wanted.isTyped || (RE2::PartialMatch(query, mayGoOn) && !RE2::FullMatch(written.back(), name)));
-  if (goesOn) wanted.words.back().longer = '(' + formsOf(parts.back()) + ')';
-  if (wanted.isTyped && !parts.empty()) wanted.words.back().isStopWord = false;  // "is" may become "issue"
+  auto& last = wanted.words.back();
+  bool goesOn = wanted.isTyped || (RE2::PartialMatch(query, mayGoOn) && !last.isName);
+  if (goesOn) last.longer = '(' + formsOf(std::string_view(last.whole).substr(1, last.whole.size() - 2)) + ')';
+  if (wanted.isTyped) last.isStopWord = false;  // "is" may become "issue"
   return wanted;
 }
 

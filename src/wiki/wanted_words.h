@@ -13,7 +13,7 @@ struct WantedWord {
   bool isStopWord = false;  // one that questions are full of: "who", "is", "the"
   int terms = 1;            // that the index has to put together, about
   bool isName = false;      // "ABCD" or "fooBar"; another one is somebody else's
-  std::string parts;        // "wlan passwort" of "WLAN-Passwort": a page may say "the password of the WLAN"
+  bool isJoined = false;    // of words that are wanted as well: a page may say "the password of the WLAN"
 };
 
 struct WantedWords {
@@ -28,9 +28,10 @@ inline constexpr std::string_view titleEnd = "\uE000";
 // "münchen" of "muenchen", as people write it whose keyboards have no umlauts; else the same.
 std::string withUmlauts(std::string text);
 
-// About the words of Chinese and Japanese texts, "会議 議室 予約" of "会議室は予約できますか": most are two Chinese
-// characters or a row of katakana, and hiragana stand between them.
-std::string withBlanks(std::string_view text);
+// Words that are written as one, apart: "WLAN Passwort" of "WLAN-Passwort", "l imprimante" of "l'imprimante". In
+// Chinese and Japanese, "会議 議室 予約" of "会議室は予約できますか", most are two Chinese characters or a row of
+// katakana, and hiragana stand between them.
+std::string withBlanks(std::string joined);
 
 // As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and "KX-200" for "kx200",
 // both also the other way round, "v2.4.1" for "2.4.1". Empty where there is no other way.

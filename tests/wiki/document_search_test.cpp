@@ -110,20 +110,17 @@ TEST_F(WikiTest, KeywordsFindThePageThatIsAboutThem) {
   EXPECT_EQ(idsOf(*wiki.search(context, "c#*", 0)), (Ids{2, 1}));
 }
 
-TEST_F(WikiTest, FrenchArticlesAndQuestionsHideNoPage) {
-  sync({page(1, "Imprimantes", "Une imprimante est dans la cuisine."), page(2, "Réunion", "On parle de l'imprimante."),
-        page(3, "Bureau", "Où est-ce que vous êtes dans une question ? Nous sommes dans le bureau."),
-        page(4, "Rules", "Comment on each page."), page(5, "More rules"), page(6, "Old rules")});
-  EXPECT_EQ(idsOf(*wiki.search(context, "l'imprimante", 0)), (Ids{1, 2}));
-  EXPECT_EQ(idsOf(*wiki.search(context, "où est-ce que vous avez une imprimante", 2)), (Ids{1, 2}));
-}
-
-TEST_F(WikiTest, ACompoundFindsThePageThatHasItsWords) {
-  sync({page(1, "WLAN", "Das Passwort steht an der Tafel."), page(2, "Minutes", "Mara asked for a VPN-Zugang."),
-        page(3, "Zugang zum VPN")});
-  EXPECT_EQ(idsOf(*wiki.search(context, "WLAN-Passwort", 0)), (Ids{1}));
-  EXPECT_EQ(idsOf(*wiki.search(context, "VPN-Zugang", 0)), (Ids{2, 3}));
-  EXPECT_EQ(idsOf(*wiki.search(context, "\"VPN-Zugang\"", 0)), (Ids{2}));
+TEST_F(WikiTest, JoinedWordsFindAlsoPagesThatHaveThemApart) {
+  sync({page(1, "WLAN", "Das Passwort steht an der Tafel."), page(2, "Minutes", "Ben asked for a VPN-Zugang."),
+        page(3, "Zugang zum VPN"), page(4, "Imprimantes", "Une imprimante est dans la cuisine."),
+        page(5, "Réunion", "On parle de l'imprimante."), page(6, "Numbers", "Mara has the phone 4711."),
+        page(7, "First day", "You get a password with your login."), page(8, "会議の予約", "中止は前日までに。")});
+  const std::pair<const char*, Ids> cases[] = {
+      {"WLAN-Passwort", {1}},   {"VPN-Zugang", {3, 2}},   {"\"VPN-Zugang\"", {2}}, {"wlan-pass*", {1, 7}},
+      {"l'imprimante", {4, 5}}, {"l’imprimante", {4, 5}}, {"Mara’s phone", {6}},   {"login/password", {7}},
+      {"会議中止", {8}},        {"WLAN-Pasword", {1, 7}}, {"KX-4711", {}},
+  };
+  for (const auto& [query, ids] : cases) EXPECT_EQ(idsOf(*wiki.search(context, query, 0)), ids) << query;
 }
 
 TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
@@ -157,8 +154,11 @@ TEST_F(WikiTest, QuestionsInAnyLanguageFindThePageThatAnswersThem) {
   sync({page(1, "Congés", "Pour demander un congé, remplir le formulaire. Comment le remplir ? Voir le guide."),
         page(2, "Commentaires", "Les commentaires sont dans le wiki, et le guide aussi."),
         page(3, "Urlop", "Wniosek o urlop składa się w portalu."), page(4, "Portal", "Jak działa portal i wniosek."),
-        page(5, "Vacaciones", "La solicitud se hace en el portal.")});
+        page(5, "Vacaciones", "La solicitud se hace en el portal."),
+        page(6, "Bureau", "Où est-ce que vous êtes dans une question ? Nous sommes dans le bureau."),
+        page(7, "Réunion", "On parle de l'imprimante.")});
   const std::pair<const char*, std::int64_t> cases[] = {{"comment puis-je demander un congé ?", 1},
+                                                        {"où est-ce que vous avez une imprimante", 7},
                                                         {"jak mogę złożyć wniosek o urlop?", 3},
                                                         {"¿cómo se hace la solicitud de vacaciones?", 5}};
   for (const auto& [question, id] : cases) EXPECT_EQ(idsOf(*wiki.search(context, question, 0)).front(), id) << question;
