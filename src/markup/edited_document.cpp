@@ -1,5 +1,7 @@
 #include "markup/edited_document.h"
 
+#include <re2/re2.h>
+
 #include <set>
 
 #include "base/text.h"
@@ -48,7 +50,7 @@ class Editing {
   std::optional<std::string> lost(std::string_view leaving) const {
     for (const auto& part : unclear_) {
       const auto text = editorToMarkdown(part);
-      bool mayGo = !text.empty() && text::trim(text) == text::trim(leaving);
+      bool mayGo = !text.empty() && lettersOf(leaving).find(lettersOf(text)) != std::string::npos;
       if (mayGo || !losesInMarkdown(standingAlone(part), style_)) continue;
       return std::string(text::cutCharacters(text::onOneLine(text), 60));
     }
@@ -251,6 +253,13 @@ class Editing {
 };
 
 }  // namespace
+
+std::string lettersOf(std::string_view text) {
+  static const RE2 signs(R"([^\pL\pN]+)");
+  std::string letters(text);
+  RE2::GlobalReplace(&letters, signs, "");
+  return letters;
+}
 
 EditedDocument editDocument(std::string_view body, std::string_view markdown, std::string_view leaving) {
   auto before = readEditorDocument(body);

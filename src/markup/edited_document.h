@@ -12,7 +12,10 @@ struct EditedDocument {
   std::string body;
   std::optional<std::string> lost;  // the beginning of what would lose its layout, as it has no place any more
 };
-// The block that is `leaving` as a whole may lose its layout.
+// Blocks that are `leaving` as a whole may lose their layout.
 EditedDocument editDocument(std::string_view body, std::string_view markdown, std::string_view leaving = {});
+
+// Without signs and blanks: a table, for one, can be drawn in several ways.
+std::string lettersOf(std::string_view text);
 
 }  // namespace pelora::markup

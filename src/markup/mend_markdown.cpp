@@ -2,44 +2,20 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
 #include <set>
 #include <utility>
 #include <vector>
 
 #include "base/text.h"
-#include "markup/markdown_line.h"
 #include "markup/markdown_reader.h"
+#include "markup/mend_lines.h"
+#include "markup/text_edits.h"
 
 namespace pelora::markup {
 
 namespace {
 
-// "**" or "***", by its place in the source.
-struct Mark {
-  std::size_t begin, end;
-};
-
-struct Edit {
-  std::size_t offset, removed;
-  std::string_view inserted;
-};
-
-std::string edited(std::string_view source, std::vector<Edit> edits) {
-  auto place = [](const Edit& edit) { return std::pair(edit.offset, edit.removed); };  // what is put in comes first
-  std::stable_sort(edits.begin(), edits.end(), [&](auto& a, auto& b) { return place(a) < place(b); });
-  std::string result;
-  std::size_t copied = 0;
-  for (const auto& edit : edits) {
-    result += source.substr(copied, edit.offset - copied);
-    result += edit.inserted;
-    copied = edit.offset + edit.removed;
-  }
-  return result += source.substr(copied);
-}
-
 bool isContainer(MD_BLOCKTYPE type) { return type == MD_BLOCK_QUOTE || type == MD_BLOCK_UL || type == MD_BLOCK_OL; }
-bool isGap(char32_t c) { return c == ' ' || c == '\t' || c == '\n'; }
 
 // Moves what stands further in below a numbered item into that. Below "10. " this takes four blanks, but models write
 // two or three, as below "- ".
@@ -231,132 +207,13 @@ class SignMender {
   std::vector<int> outer_;            // what it was before each list or quote around
 };
 
-// Goes through the paragraphs of a source and notes what is to be changed in it.
-class Mender {
- public:
-  explicit Mender(std::string_view source) : source_(source), read_(withoutMarks(source)) {}
-
-  std::string mended() {
-    readMarkdown(read_, *this);
-    keepLines();
-    return edited(source_, std::move(edits_));
-  }
-
-  void enterBlock(MD_BLOCKTYPE, void*) { mendBlock(); }
-  void leaveBlock(MD_BLOCKTYPE) { mendBlock(); }
-  void enterSpan(MD_SPANTYPE type, void* detail) {
-    if (type != MD_SPAN_IMG) return;  // which may have no text
-    const auto& address = static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src;
-    lastEnd_ = placeIn(read_, {address.text, address.size}).value_or(lastEnd_);
-  }
-  void leaveSpan(MD_SPANTYPE) {}
-
-  void text(MD_TEXTTYPE type, std::string_view text) {
-    if (type == MD_TEXT_SOFTBR) lineEnds_.push_back(source_.find_first_of("\r\n", lastEnd_));
-    auto offset = placeIn(read_, text);
-    if (!offset) return;
-    lastEnd_ = *offset + text.size();
-    if (blockEnd_ == 0) blockBegin_ = *offset;
-    blockEnd_ = *offset + text.size();
-    if (type != MD_TEXT_NORMAL) return;
-    for (auto begin = text.find(letter); begin != text.npos; begin = text.find(letter, begin)) {
-      auto end = std::min(text.find_first_not_of(letter, begin), text.size());
-      marks_.push_back({*offset + begin, *offset + end});
-      begin = end;
-    }
-  }
-
- private:
-  // The parser gets a letter for each "*" of a mark: it would take the second "**" of "**A (b)**と**C**" for a
-  // beginning, as a bracket stands before it and no blank behind it.
-  static constexpr char letter = '\1';
-  static std::string withoutMarks(std::string_view source) {
-    static const RE2 found(R"((?m)^[ \t>+-]*\*{3}[ \t\r]*$|\\.|\*{4,}|(\*{2,3}))");  // not a rule, nor "PIN: ****"
-    std::string text(source);
-    re2::StringPiece rest(source.data(), source.size()), mark;
-    while (RE2::FindAndConsume(&rest, found, &mark)) {
-      if (!mark.empty()) text.replace(mark.data() - source.data(), mark.size(), mark.size(), letter);
-    }
-    return text;
-  }
-
-  char32_t before(std::size_t offset) const { return lastCharacter(source_.substr(0, offset)); }
-  char32_t after(std::size_t offset) const { return firstCharacter(source_.substr(offset)); }
-
-  bool isAtEdge(const Mark& mark) const { return mark.begin == blockBegin_ || mark.end == blockEnd_; }
-
-  // Lines end where they are meant to, as in addresses, unless a text was filled: most of its lines end only where the
-  // next word had no room.
-  void keepLines() {
-    constexpr std::size_t narrowest = 60;
-    std::vector<std::pair<std::size_t, std::size_t>> lines;  // how long each is, and would be with the next word
-    for (auto end : lineEnds_) {
-      auto line = source_.substr(0, end);
-      line.remove_prefix(line.rfind('\n') + 1);
-      auto next = source_.substr(std::min(source_.find_first_not_of("> \t\r\n", end), source_.size()));
-      // Chinese and Japanese have no blanks: their lines end behind any character.
-      auto word = next.substr(0, next.find_first_of(" \t\r\n\xE3\xE4\xE5\xE6\xE7\xE8\xE9", 1));
-      lines.emplace_back(line.size(), line.size() + 1 + word.size());
-    }
-    std::sort(lines.begin(), lines.end());
-    // Some lines of a filled text are longer, as those with an address.
-    const auto width = lines.empty() ? narrowest : std::max(narrowest, lines[lines.size() * 3 / 4].first);
-    auto full = std::count_if(lines.begin(), lines.end(), [&](auto& line) { return line.second > width; });
-    if (full > 1 && full * 2 > std::ssize(lines)) return;
-    for (auto end : lineEnds_) edits_.push_back({end, 0, "  "});
-  }
-
-  // A mark right behind a word ends what the last one, right before a word, has begun. Those left over make pairs, too.
-  void mendBlock() {
-    std::vector<Mark> open;
-    for (const auto& mark : marks_) {
-      bool begins = !isGap(after(mark.end)), ends = !isGap(before(mark.begin));
-      if (ends && !open.empty() && !isGap(after(open.back().end))) {
-        mendPair(open.back(), mark);
-        open.pop_back();
-      } else if (begins || ends || isAtEdge(mark)) {  // not "2 ** 8"
-        open.push_back(mark);
-      }
-    }
-    for (std::size_t i = 1; i < open.size(); i += 2) mendPair(open[i - 1], open[i]);
-    if (open.size() % 2 == 1 && isAtEdge(open.back())) remove(open.back());
-    marks_.clear();
-    blockEnd_ = 0;
-  }
-
-  void remove(const Mark& mark) { edits_.push_back({mark.begin, mark.end - mark.begin, ""}); }
-
-  // Moves both marks inwards over blanks. Where they don't hold there either, tags do.
-  void mendPair(const Mark& opener, const Mark& closer) {
-    constexpr std::size_t longest = 900;  // readers take a tag for one only where it ends soon
-    auto all = source_.substr(opener.end, closer.begin - opener.end), words = text::trim(all);
-    std::size_t begin = words.data() - source_.data(), end = begin + words.size();
-    bool holds = canOpenEmphasis(begin > opener.end ? ' ' : before(opener.begin), firstCharacter(words)) &&
-                 canCloseEmphasis(lastCharacter(words), end < closer.begin ? ' ' : after(closer.end));
-    if (holds && words.size() == all.size()) return;
-    remove(opener);
-    remove(closer);
-    if (words.empty() || (!holds && words.size() > longest)) return;
-    edits_.push_back({begin, 0, holds ? "**" : "<b>"});
-    edits_.push_back({end, 0, holds ? "**" : "</b>"});
-  }
-
-  const std::string_view source_;
-  const std::string read_;  // what the parser gets, place by place
-  std::vector<Mark> marks_;
-  std::vector<Edit> edits_;
-  std::size_t blockBegin_ = 0, blockEnd_ = 0, lastEnd_ = 0;  // of texts
-  std::vector<std::size_t> lineEnds_;                        // within paragraphs
-};
-
 }  // namespace
 
 std::string mendMarkdown(std::string_view markdown) {
   const auto nested = withinNumbered(markdown);
   SignMender signs(nested);
   readMarkdown(nested, signs, markdownDialect & ~unsigned(MD_FLAG_STRIKETHROUGH));
-  auto source = signs.mended();
-  return Mender(source).mended();
+  return mendLines(signs.mended());
 }
 
 }  // namespace pelora::markup

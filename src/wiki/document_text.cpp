@@ -43,13 +43,7 @@ std::int64_t charactersOf(std::string_view text) {
 // every language has blanks between its words.
 bool hasMostOf(std::string_view text, std::string_view another) {
   constexpr std::size_t length = 6;
-  auto lettersOf = [](std::string_view text) {
-    static const RE2 signs(R"([^\pL\pN]+)");  // a table can be drawn in several ways
-    std::string letters(text);
-    RE2::GlobalReplace(&letters, signs, "");
-    return letters;
-  };
-  const auto before = lettersOf(text), after = lettersOf(another);
+  const auto before = markup::lettersOf(text), after = markup::lettersOf(another);
   std::unordered_set<std::string_view> missing;
   for (std::size_t i = 0; i + length <= before.size(); i += length) missing.insert({before.data() + i, length});
   const auto all = missing.size();
@@ -72,17 +66,19 @@ Result<> checkWhole(std::string_view before, std::string_view markdown, bool isS
       "stands there; pass on \"shorter\": true only if the rest is to go, or this is all of it in other words");
 }
 
-// Takes a text out of the block of code that it was written as.
+// Takes a text out of the block of code that it was written as, unless that ends before the text does.
 void takeFence(std::string& markdown) {
-  static const RE2 longer(R"((?s)\s*````(?:markdown|md)\n(.*\n)````\s*)"),
-      whole(R"((?s)\s*```(?:markdown|md)\n(.*\n)```\s*)"), next(R"((\n?)\n```(.*)\n)");
-  std::string text, gap, language = "none";  // of the next block: without both, this is the end of the first
-  bool isWhole = RE2::FullMatch(markdown, longer, &text);
-  if (!isWhole && RE2::FullMatch(markdown, whole, &text)) {
-    RE2::PartialMatch(text, next, &gap, &language);
-    isWhole = !gap.empty() || !language.empty();
+  static const RE2 whole(R"((?s)\s*(````?)(?:markdown|md)\n(.*\n)(````?)\s*)");
+  std::string begin, text, end;
+  if (!RE2::FullMatch(markdown, whole, &begin, &text, &end) || begin != end) return;
+  bool inCode = false;
+  for (auto line : text::split(text, "\n")) {
+    line = text::trim(line);
+    if (!line.starts_with("```")) continue;
+    if (inCode && line.find_first_not_of('`') != line.npos) return;  // a second beginning: the first was the end
+    inCode = !inCode;
   }
-  if (isWhole) markdown = std::move(text);
+  if (!inCode) markdown = std::move(text);
 }
 
 }  // namespace
@@ -157,7 +153,7 @@ Result<std::string> editedBody(const DocumentEdit& edit, std::string_view body, 
   if (!edited.lost) return std::move(edited.body);
   return fail(
       "document {} wasn't changed, because the layout of \"{}\" would be lost; leave that part as it is, "
-      "or name just that in \"replaces\", all of it, if it is to go",
+      "or name all of it in \"replaces\" if it is to go",
       edit.id, *edited.lost);
 }
 

@@ -96,15 +96,18 @@ std::string_view placeOf(std::string_view text, std::string_view part, std::stri
     bool isSame = std::isdigit(twice[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
     if (isSame) place -= twice.size();
   }
+  // Below a blank line it would belong to the block above.
+  if (line == place && text.substr(0, line).ends_with("\n\n")) written.erase(0, written.find_first_not_of('\n'));
   // Some write "*" for each item. The list would be cut in two there.
   const auto first = text.substr(std::min(text.find_first_not_of(" >", line), text.size()), 2);
   bool isInList = isFirst && text::isOneOf(first, {"- ", "+ "}) && written.find("```") == written.npos;
   if (isInList) RE2::GlobalReplace(&written, star, fmt::format("\\1{}", first));
   bool endsLine = !text::isBlank(part) && text::isBlank(text.substr(end, lineEnd - end));
   if (endsLine) {
+    const bool joinsNext = written.ends_with(' ');
     written.erase(written.find_last_not_of('\n') + 1);
     if (isFirst && written.empty()) return text.substr(line, lineEnd - line);
-    if (!written.ends_with(' ')) end = text.find_last_not_of('\n', end - 1) + 1;  // else the next line joins this
+    if (!joinsNext) end = text.find_last_not_of('\n', end - 1) + 1;
   }
   return text.substr(place, end - place);
 }

@@ -97,6 +97,12 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
       {"営業時間は平日の午前九時から午後五時までです。\n土曜日は正午までの受付となります。\n日曜日はお休みです。",
        "営業時間は平日の午前九時から午後五時までです。  \n土曜日は正午までの受付となります。  "
        "\n日曜日はお休みです。\n"},
+      {"A text that was filled has paragraphs whose lines end where the next word\nhad no room. Others beside them are "
+       "like an address, and stay as they\nare.\n\nTovrin GmbH\n10115 Berlin\n\n"
+       "**Mon:** the heating was repaired by the company that Mara had called\n**Tue:** nothing\n**Wed:** snow",
+       "A text that was filled has paragraphs whose lines end where the next word had no room. Others beside them are "
+       "like an address, and stay as they are.\n\nTovrin GmbH  \n10115 Berlin\n\n"
+       "**Mon:** the heating was repaired by the company that Mara had called  \n**Tue:** nothing  \n**Wed:** snow\n"},
       {"`orders`\n|a|\n|-|\n|1|", "`orders`\n\n| a |\n| --- |\n| 1 |\n"},
       {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
        "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},

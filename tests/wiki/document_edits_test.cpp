@@ -146,14 +146,14 @@ TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
   EXPECT_EQ(
       write("- Closed\n\nOn Monday."),
       "error: document 1 wasn't changed, because the layout of \"Closed\" would be lost; leave that part as it is, "
-      "or name just that in \"replaces\", all of it, if it is to go");
+      "or name all of it in \"replaces\" if it is to go");
   EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
   EXPECT_EQ(cloud.documents()[0].body, document(chart, "Friday")) << "a new title leaves the text alone";
 
   tool("pelora_create_document", {{"title", "Frei"}, {"markdown", "Zu\n\nAm Freitag."}, {"original", 1}});
   EXPECT_EQ(cloud.documents().back().body,
             text::replaceAll(text::replaceAll(document(chart, "Freitag"), "On", "Am"), "Closed", "Zu"));
-  tool("pelora_update_document", {{"id", 1}, {"replaces", "Closed"}, {"markdown", "- Closed"}});
+  tool("pelora_update_document", {{"id", 1}, {"replaces", "Closed\n\nOn"}, {"markdown", "- Closed\n\nOn"}});
   EXPECT_EQ(read(), "- Closed\n\nOn Friday.\n");
 }
 

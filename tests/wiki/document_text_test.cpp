@@ -126,13 +126,9 @@ TEST(DocumentText, ASignThatIsWrittenWithTheWordsIsTheirs) {
 TEST(DocumentText, LinesEndWhereTheyHave) {
   const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n- e\n\nf\n\ng\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
-      {"| b |", "| x |\n", "| x |"},
-      {"| b |\n", "| x |", "| x |\n"},
-      {"- d\n", "- x", "- x\n"},
-      {"f\n\n", "x", "x\n\n"},
-      {"f\n\n", "x ", "x "},
-      {"- d", "- x\n", "- x"},
-      {"| b |\n", "| x |\n\n", "| x |\n"},
+      {"| b |", "| x |\n", "| x |"}, {"| b |\n", "| x |", "| x |\n"}, {"- d\n", "- x", "- x\n"},
+      {"f\n\n", "x", "x\n\n"},       {"f\n\n", "x ", "x "},           {"f\n\n", "x \n\n", "x \n\n"},
+      {"- d", "\n\nx\n\n", "x"},     {"- d", "- x\n", "- x"},         {"| b |\n", "| x |\n\n", "| x |\n"},
   };
   for (const auto& [replaced, written, there] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
@@ -167,6 +163,8 @@ TEST(DocumentText, IsNoCodeAsAWhole) {
       {"```markdown\n# a\n\n- b\n```", "# a\n\n- b\n"},
       {"\n```md\na\n\n```sh\nb\n```\n```\n", "a\n\n```sh\nb\n```\n"},
       {"```markdown\na\n\n```\nb\n```\n```", "a\n\n```\nb\n```\n"},
+      {"```md\nRun:\n```\na\n```\n1. b\n   ```sh\n   c\n   ```\n```",
+       "Run:\n```\na\n```\n1. b\n   ```sh\n   c\n   ```\n"},
       {"````markdown\na\n```\nb\n```\n````", "a\n```\nb\n```\n"},
       {"```markdown\na\n```\n\nb\n\n```sh\nc\n```", nullptr},
       {"```sh\na\n```", nullptr},
