@@ -63,7 +63,11 @@ Held<GProxyResolver> proxiesOfVariables() {
   return proxies;
 }
 
-// They hear of a change of the settings only here, as nobody else runs their events in a program without windows.
+// Until then a company's script, which may lie on a server that says nothing outside of its network, isn't asked again.
+std::atomic<Clock::time_point> silentUntil;
+
+// They hear of a change of the settings only here, as nobody else runs their events in a program without windows. Other
+// settings may name a script that answers.
 GProxyResolver* proxiesOfDesktop() {
   static auto* const events = [] {
     // By this connection GLib hears of them, and would end the program as soon as the desktop's session ends.
@@ -75,8 +79,7 @@ GProxyResolver* proxiesOfDesktop() {
     ::g_main_context_pop_thread_default(own);
     return own;
   }();
-  while (::g_main_context_iteration(events, false)) {
-  }
+  while (::g_main_context_iteration(events, false)) silentUntil = Clock::time_point();
   return ::g_proxy_resolver_get_default();
 }
 
@@ -95,14 +98,11 @@ std::string ask(const Context& context, GProxyResolver* proxies, const std::stri
   return first.starts_with("socks:") ? "socks5h:" + first.substr(6) : first;
 }
 
-std::atomic<Clock::time_point> silentUntil;
-
-// A company's script may lie on a server that says nothing outside of its network, and GLib waits 25 s for it. Then
-// there is no proxy either, and for a minute nobody asks again.
+// GLib waits 25 s for a silent script. There is no proxy then either.
 std::string askDesktop(const Context& caller, const std::string& url) {
+  auto* proxies = proxiesOfDesktop();
   if (Clock::now() < silentUntil.load()) return {};
   const auto context = caller.within(5s);
-  auto* proxies = proxiesOfDesktop();
   auto proxy = ask(context, proxies, url);
   if (context.ended() && !caller.ended()) silentUntil = Clock::now() + 1min;
   if (proxy.empty() || !url.starts_with("https:")) return proxy;

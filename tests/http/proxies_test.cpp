@@ -85,11 +85,20 @@ TEST(Proxies, AreNoneWhereTheScriptThatNamesThemIsSilent) {
   }
   EXPECT_LT(timeToAsk(), 1s) << "each call would wait";
   EXPECT_TRUE(areProxiesSilent(Context()));
+
+  const auto changed = Clock::now();
+  desktop.set("mode='manual'\n[system/proxy/https]\nhost='office'\nport=3128");
+  EXPECT_EQ(proxyOnceIs("http://office:3128", "https://far.test/"), "http://office:3128");
+  EXPECT_LT(Clock::now() - changed, 30s) << "what is silent no longer counts";
+  desktop.set("mode='none'");
+  EXPECT_EQ(proxyOnceIs("", "https://far.test/"), "");
 }
 
 TEST(Proxies, AreThoseOfTheVariablesWhereTheyNameAny) {
   fakes::Variable plain("http_proxy", "http://plain:1"), secure("HTTPS_PROXY", "http://secure:2"),
       direct("no_proxy", "near.test, 10.0.0.0/8");
+  const fakes::Variable settled[] = {fakes::Variable("NO_PROXY"), fakes::Variable("GIO_USE_PROXY_RESOLVER"),
+                                     fakes::Variable("PX_MODULE_PATH")};
   const std::pair<const char*, const char*> cases[] = {{"http://far.test/", "http://plain:1"},
                                                        {"https://far.test/", "http://secure:2"},
                                                        {"https://a.near.test:8443/", ""},
