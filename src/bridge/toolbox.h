@@ -105,7 +105,7 @@ class Toolbox {
 
   // For sources whose tools have changed, and for the server that notifies its agent of it. Several changes may count
   // as one. False when the context ended first.
-  void listChanged() { changed_.offer(0); }
+  void listChanged() const { changed_.offer(0); }
   bool awaitChange(const Context& context) const { return changed_.pop(context).has_value(); }
 
  private:

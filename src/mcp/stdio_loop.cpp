@@ -90,7 +90,7 @@ class Session {
     });
     orLog("mcp client", watched);
     orLog("mcp tools", watch_.start("mcp tools", [this](const Context& context) {
-      while (toolbox_.awaitChange(context)) tellOfTools();
+      while (toolbox_.awaitChange(context)) tellOfTools(context);
     }));
     orLog("mcp settings", watch_.start("mcp settings", [this](const Context& context) {
       auto folder = files::behindLinks(bridge_.configuration().file()).parent_path();
@@ -109,7 +109,7 @@ class Session {
     takeSettings();
     auto request = json::decode<RPCRequest>(line);
     if (!request) return send(unreadable(request.error()));
-    if (request->method == "tools/list") knowsTools_ = true;
+    if (request->method == "tools/list" && !knowsTools()) knowsToolsSince_ = Clock::now();
     if (request->method == "notifications/cancelled") return cancel(request->params);
     if (request->id.text.empty()) return;
     if (request->method == "initialize") return answer(untilGone_, *request);  // before all that follows
@@ -137,11 +137,10 @@ class Session {
   // them over before.
   void takeSettings() {
     bridge_.configuration().refresh();
-    std::unique_lock lock(mutex_);
+    std::lock_guard lock(mutex_);
     auto before = std::exchange(settings_, bridge_.configuration().snapshot());
     bool areNew = settings_ != before;
-    lock.unlock();
-    if (areNew) tellOfTools();
+    if (areNew) toolbox_.listChanged();
   }
 
   // Once for each change, and for calls that come right behind: their sender can't have read the first answer yet.
@@ -154,9 +153,13 @@ class Session {
     return toldOfOther_ && Clock::now() < *toldOfOther_ + untilRead;
   }
 
-  // Only to a client that has asked for them before.
-  void tellOfTools() {
-    if (knowsTools_) send(json::object("jsonrpc", "2.0", "method", "notifications/tools/list_changed"));
+  bool knowsTools() const { return knowsToolsSince_.load() != Clock::time_point(); }
+
+  // Only to a client that has asked for them before. Claude misses what comes right behind its first list.
+  void tellOfTools(const Context& context) {
+    constexpr auto untilItListens = 2s;
+    if (knowsTools() && context.sleep(knowsToolsSince_.load() + untilItListens - Clock::now()))
+      send(json::object("jsonrpc", "2.0", "method", "notifications/tools/list_changed"));
   }
 
   // Memory may run out over a large call. Its client waits for an answer all the same.
@@ -216,7 +219,7 @@ class Session {
   std::optional<Clock::time_point> toldOfOther_;
   const Context untilGone_;
   const Descriptor output_;
-  std::atomic<bool> knowsTools_ = false;
+  std::atomic<Clock::time_point> knowsToolsSince_;
   TaskLock writers_;
   std::mutex mutex_;
   std::shared_ptr<const Config> settings_;  // of which the client knows

@@ -278,10 +278,12 @@ TEST_F(MCP, WhatIsSwitchedOnMeanwhileCounts) {
 
 TEST_F(MCP, AnAgentThatKnowsTheToolsLearnsOfLaterOnes) {
   Conversation agent(*bridge, toolbox);
+  const auto asked = Clock::now();
   agent.say(R"({"id":1,"method":"tools/list"})");
   EXPECT_NE(agent.hear().find("echo"), std::string::npos);
   toolbox.listChanged();
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
+  EXPECT_GT(Clock::now() - asked, 1s) << "Claude doesn't listen yet";
 }
 
 TEST_F(MCP, TheLoopEndsWithTheProcess) {
