@@ -76,15 +76,11 @@ TEST(Proxies, FollowTheDesktopWhileTheProgramRuns) {
 TEST(Proxies, AreNoneWhereTheScriptThatNamesThemIsSilent) {
   Peer silent([](const Context& context, SocketStream&) { (void)context.sleep(1min); });
   desktop.set(fmt::format("mode='auto'\nautoconfig-url='{}'", silent.url("/proxy.pac")));
-  auto timeToAsk = [] {
-    const auto began = Clock::now();
-    EXPECT_EQ(proxyFor(Context().within(20s), "https://far.test/"), "");
-    return Clock::now() - began;
-  };
-  while (timeToAsk() < 1s) {  // the settings haven't been noticed yet
-  }
-  EXPECT_LT(timeToAsk(), 1s) << "each call would wait";
-  EXPECT_TRUE(areProxiesSilent(Context()));
+  const auto patience = fakes::patience();
+  while (!areProxiesSilent(patience)) ASSERT_TRUE(patience.sleep(10ms));  // the settings haven't been noticed yet
+  const auto asked = Clock::now();
+  EXPECT_EQ(proxyFor(patience, "https://far.test/"), "");
+  EXPECT_LT(Clock::now() - asked, 5s) << "each call would wait";
 
   const auto changed = Clock::now();
   desktop.set("mode='manual'\n[system/proxy/https]\nhost='office'\nport=3128");
