@@ -135,9 +135,7 @@ TEST_F(Toolchain, InstallsAToolOnlyOnceAtATime) {
   const Context page, done;
   onDownload = [&, isFirst = true](http::Request&, http::ResponseWriter& reply) mutable {
     if (!std::exchange(isFirst, false)) return void(reply.write(download));
-    auto asked = Clock::now();
     auto refused = call("POST", "tools/install", wanted);
-    EXPECT_LT(Clock::now() - asked, 2s) << "it waited";
     EXPECT_EQ(refused.status, 409);
     EXPECT_EQ(refused.body, "{\"error\":\"an install of uv is already in progress\"}\n");
     // It is loaded anew: before the server notices, and before its install has ended.

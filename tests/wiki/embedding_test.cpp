@@ -1,5 +1,6 @@
 #include "fake_embedding_server.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "sample_documents.h"
 #include "wiki/wiki.h"
 
@@ -25,7 +26,7 @@ class EmbeddingTest : public WikiTest {
     return fakes::call(wiki.room(), std::move(method), "/local-models/embedding", std::move(body));
   }
 
-  const Context patience = context.within(20s);
+  const Context patience = fakes::patience();
   FakeEmbeddingServer server;
   VectorMemory memory;
   Wiki wiki{*bridge, {}, &server};
