@@ -4,7 +4,6 @@
 
 #include <atomic>
 
-#include "agents/cli/folder_variables.h"
 #include "base/paths.h"
 #include "base/shell_command.h"
 #include "base/text.h"

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "agents/access/project_python.h"
-#include "agents/cli/folder_variables.h"
+#include "agents/cli/login_shell.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/clones.h"
 #include "agents/repositories/git_command.h"
