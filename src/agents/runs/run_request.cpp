@@ -102,14 +102,14 @@ void takeBaseOfLeftBranch(const Context& context, const RunRegistry& runs, RunRe
 Result<> takeWorktreeOfBranch(const Config& config, const Context& context, const RunRegistry& runs, RunRecord& run) {
   const auto worktree = isThreadTurn(run) || run.isAsk() ? fs::path() : folderOfBranch(config, context, run);
   if (worktree.empty()) return {};
-  for (const auto& earlier : runs.list()) {
-    bool isThere = earlier.worktreeDir == worktree && earlier.account == run.account && !isThreadTurn(earlier);
-    if (!isThere) continue;
-    TRY(checkContainer(earlier));
-    run.worktreeDir = earlier.worktreeDir;
-    if (run.baseBranch.empty()) run.baseBranch = earlier.baseBranch;
-    break;
-  }
+  const auto last = runs.last([&](const RunRecord& earlier) {
+    return earlier.worktreeDir == worktree && earlier.account == run.account && !isThreadTurn(earlier);
+  });
+  if (!last) return {};
+  const auto earlier = last->record();
+  TRY(checkContainer(earlier));
+  run.worktreeDir = earlier.worktreeDir;
+  if (run.baseBranch.empty()) run.baseBranch = earlier.baseBranch;
   return {};
 }
 
