@@ -7,7 +7,6 @@
 #include "chat/agent_instructions.h"
 #include "chat/system_prompt.h"
 #include "models/inference_engine.h"
-#include "runtime/protocol/display_text.h"
 #include "wiki/wiki.h"
 
 namespace pelora::runtime {
@@ -86,13 +85,12 @@ class Retelling {
   std::string tell(const Store::Recalled& event) {
     const auto& kind = event.kind;
     if (kind == "message.completed") return tellMessage(event.data());
-    if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()), false);
-    if (kind == "question.resolved") return tellQuestion(event.data().question.value_or(QuestionEvent()), true);
-    if (kind == "approval.requested") return tellApproval(event.data().approval.value_or(ApprovalEvent()));
+    if (kind == "question.resolved") noteAnswer(event.data().question.value_or(QuestionEvent()));
+    if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()));
     if (kind == "approval.resolved") noteDecision(event.data().approval.value_or(ApprovalEvent()));
+    if (kind == "approval.requested") return tellApproval(event.data().approval.value_or(ApprovalEvent()));
     if (kind == "plan.updated") return tellPlan(event.data().summary);
     if (kind == "tool.completed") return tellProposal(event.data().tool.value_or(ToolEvent()));
-    if (kind == "tool.failed") failed_.insert(event.data().tool.value_or(ToolEvent()).callID);
     if (kind == "tool.started" && !isDone_) noteCall(event.data().tool.value_or(ToolEvent()));
     if (kind == "message.delta" && !isAnswered_ && said_.size() < longestNote) said_.insert(0, event.data().text);
     if (kind == "status.changed") isCompleted_ = event.data().status == "completed";
@@ -101,7 +99,6 @@ class Retelling {
 
  private:
   static constexpr std::size_t longestNote = 4000, longestCall = 100, mostCalls = 20;
-  static constexpr std::string_view failure = " (reported a failure)";
 
   std::string tellMessage(const EventData& message) {
     if (message.role == "system") return {};
@@ -114,14 +111,9 @@ class Retelling {
       answer_ = message.text;
       return told;
     }
-    std::erase_if(calls_, [this](const std::string& told) {
-      auto call = told.substr(0, told.find(failure));
-      return notAllowed_.contains(call) && !allowed_.contains(call);
-    });
-    if (!calls_.empty()) {
-      std::ranges::reverse(calls_);
-      told += fmt::format("(Tools used for this, whose changes stand: {})\n\n", text::join(calls_, "; "));
-    }
+    std::erase_if(others_, [this](const std::string& call) { return notAllowed_.contains(call); });  // told already
+    told += tellCalls("Tools used for this, whose changes stand", worked_);
+    told += tellCalls("Tried without success", others_);
     // An answer also has what the agent had said before the user steered it.
     bool isNew = answer_.find(text::trim(said_)) == answer_.npos;
     if (!isAnswered_ && isNew) told += fmt::format("Assistant: {}\n\n", lastBytes(said_, longestNote));
@@ -129,15 +121,29 @@ class Retelling {
     return told;
   }
 
-  std::string tellQuestion(const QuestionEvent& question, bool isResolved) {
-    if (!isResolved && resolved_.erase(question.requestID) > 0) return {};
-    if (isResolved) resolved_.insert(question.requestID);
-    auto answer = isResolved ? "\nThe user's answer: " + question.answer : "";
+  void noteAnswer(const QuestionEvent& question) { answers_[question.requestID] = question.answer; }
+  void noteDecision(const ApprovalEvent& approval) { answers_[approval.requestID] = approval.decision; }
+
+  std::string tellQuestion(const QuestionEvent& question) {
+    auto answer = std::exchange(answers_[question.requestID], {});  // agents may use an id again
+    if (!answer.empty()) answer.insert(0, "\nThe user's answer: ");
     return fmt::format("(The user was asked: {}{})\n\n", question.prompt, answer);
   }
 
+  // What the user has refused isn't to be tried again, and what waits for his word was never done.
+  std::string tellApproval(const ApprovalEvent& asked) {
+    auto decision = std::exchange(answers_[asked.requestID], {});
+    if (decision == "allow") return {};
+    auto why = decision.empty() ? "Not done, as the user hadn't allowed it yet" : "The user refused this";
+    auto call = either(asked.command, asked.action);
+    notAllowed_.insert(shortened(call));
+    if (asked.command.empty() && !asked.reason.empty()) call += ": " + asked.reason;
+    return fmt::format("({}: {})\n\n", why, withoutMiddle(call, longestNote));
+  }
+
   // For which the user's next word may be the answer.
-  static std::string tellProposal(const ToolEvent& tool) {
+  std::string tellProposal(const ToolEvent& tool) {
+    completed_.insert(tool.callID);
     if (!tool.name.ends_with("_proposal")) return {};
     return fmt::format("(The user was shown this proposal: {})\n\n", withoutMiddle(tool.result, longestNote));
   }
@@ -148,56 +154,35 @@ class Retelling {
     return fmt::format("(The user was shown this plan: {})\n\n", withoutMiddle(plan, longestNote));
   }
 
-  void noteDecision(const ApprovalEvent& approval) { decisions_[approval.requestID] = approval.decision; }
-
   static std::string shortened(std::string_view call) {
-    return std::string(text::cutBytes(text::onOneLine(call), longestCall));
-  }
-
-  // What the user has refused isn't to be tried again, and what waited for an answer was never done.
-  std::string tellApproval(const ApprovalEvent& asked) {
-    auto decision = std::exchange(decisions_[asked.requestID], {});  // agents may use a name again
-    auto call = shortened(either(asked.command, asked.action));
-    bool isAllowed = decision == "allow";
-    auto& calls = isAllowed ? allowed_ : notAllowed_;
-    if (!asked.command.empty()) calls.insert({call, shortened(sanitizeToolDetail(asked.command))});
-    if (isAllowed || allowed_.contains(call) || (decision.empty() && isDone_)) return {};
-    auto why = decision.empty() ? "Not done, as the user hadn't allowed it yet" : "The user refused this";
-    return fmt::format("({}: {})\n\n", why, call);
+    return text::trimmed(text::cutBytes(text::onOneLine(call), longestCall));
   }
 
   void noteCall(const ToolEvent& tool) {
+    auto& calls = completed_.contains(tool.callID) ? worked_ : others_;
     auto call = shortened(tool.command.empty() ? tool.name : tool.command);
-    if (failed_.contains(tool.callID)) call += failure;
-    if (calls_.size() < mostCalls && !text::isOneOf(call, calls_)) calls_.push_back(std::move(call));
+    if (calls.size() < mostCalls && !text::isOneOf(call, calls)) calls.push_back(std::move(call));
+  }
+
+  static std::string tellCalls(std::string_view how, std::vector<std::string>& calls) {
+    if (calls.empty()) return {};
+    std::ranges::reverse(calls);
+    return fmt::format("({}: {})\n\n", how, text::join(calls, "; "));
   }
 
   std::size_t longestMessage_;
   std::string answer_;  // that was told last
   // Of the request that the events belong to:
-  bool isCompleted_ = false;                      // says the status that comes next
-  bool isAnswered_ = false;                       // at least in part
-  bool isDone_ = false;                           // and answered to the end
-  bool hasPlan_ = false;                          // that was told
-  std::string said_;                              // pieces of an answer
-  std::vector<std::string> calls_;                // of tools, the last one first
-  std::set<std::string> failed_;                  // those of them that did
-  std::set<std::string> resolved_;                // questions
-  std::map<std::string, std::string> decisions_;  // on approvals
-  std::set<std::string> allowed_, notAllowed_;    // commands for which the user was asked
+  bool isCompleted_ = false;                    // says the status that comes next
+  bool isAnswered_ = false;                     // at least in part
+  bool isDone_ = false;                         // and answered to the end
+  bool hasPlan_ = false;                        // that was told
+  std::string said_;                            // pieces of an answer
+  std::set<std::string> completed_;             // calls of tools
+  std::vector<std::string> worked_, others_;    // these and the rest, the last one first
+  std::set<std::string> notAllowed_;            // of the rest, and told by themselves
+  std::map<std::string, std::string> answers_;  // the user's, by what asked for them
 };
-
-// The first event of what the user has said for this turn: a long text has several.
-Result<std::uint64_t> beginningOf(const Context& context, Store& store, const Admission& at, const Turn& turn) {
-  auto first = turn.firstSequence;
-  auto take = [&](const Store::Recalled& event) {
-    bool isSaid = event.kind == "message.completed" && event.data().role == "user";
-    if (isSaid) first = event.sequence;
-    return isSaid;
-  };
-  TRY(store.readBack(context, at.account, at.sessionID, 0, turn.firstSequence, take));
-  return first;
-}
 
 // Whether the turn's agent has said or done anything. Before that, a stop may keep it from remembering the request.
 Result<bool> hasAnswered(const Context& context, Store& store, const Admission& at, const Turn& turn) {
@@ -294,13 +279,15 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   if (turns.empty()) return resourceNotFound();
   const auto& last = turns.back();
   auto completed = last.status == "completed" ? last.lastSequence : 0;
-  Stretch unknown{.before = TRY(beginningOf(context, store, at, turns.front()))};  // what is said now
+  // The events of what the user says, of which a long text has several, follow those of the turn before.
+  auto endBefore = [&](const Turn& turn) { return &turn == &last ? 0 : (&turn + 1)->lastSequence; };
+  Stretch unknown{.before = endBefore(turns.front()) + 1};
   bool isKnown = false;
   for (const auto& turn : turns) {
     bool isOfSession = !request.resumeCursor.empty() && turn.segmentID == at.segmentID && turn.effectStarted;
     if (!isOfSession || !TRY(hasAnswered(context, store, at, turn))) continue;
     isKnown = true;
-    unknown.after = turn.status == "completed" ? turn.lastSequence : TRY(beginningOf(context, store, at, turn)) - 1;
+    unknown.after = turn.status == "completed" ? turn.lastSequence : endBefore(turn);
     break;
   }
   if (!isKnown) request.resumeCursor.clear();

@@ -299,7 +299,8 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
   EXPECT_EQ(agent->told().back(),
             "start: Conversation so far:\n\nUser: hello\n\n(The user was shown this plan: 1. Ask, 2. Do)\n\n"
             "(The user was shown this proposal: {\"title\":\"New page\"})\n\nAssistant: See above\n\nUser: hello\n\n"
-            "(Tools used for this, whose changes stand: git push; create_form; create_page (reported a failure))\n\n"
+            "(Tools used for this, whose changes stand: git push; create_form)\n\n"
+            "(Tried without success: create_page)\n\n"
             "(The user was asked: Which colour?\nThe user's answer: Red)\n\n(The user was asked: Which size?)\n\n"
             "Assistant: Half\n\nUser: hello\n\nRespond to the most recent user message above.\n");
 }
@@ -307,16 +308,21 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
 TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasNotAllowed) {
   agent->nativeSessionRef = "";
   agent->then([](Stage& stage) {
-    auto call = [&](const std::string& command, const std::string& decision) {
-      stage.tell("tool.started", {.tool = ToolEvent{.callID = command, .name = "command", .command = command}});
-      ApprovalEvent asked{.requestID = command + decision, .action = "command", .command = command};
+    auto call = [&, id = 0](const std::string& command, const std::string& decision) mutable {
+      ToolEvent tool{.callID = std::to_string(++id), .name = "Bash", .command = command};
+      ApprovalEvent asked{.requestID = "1", .action = "Bash", .command = command};
+      if (command.empty()) tool.name = asked.action = "Write", asked.reason = "a.md";
+      stage.tell("tool.started", {.tool = tool});
       stage.tell("approval.requested", {.approval = asked});
       asked.decision = decision;
       if (!decision.empty()) stage.tell("approval.resolved", {.approval = asked});
+      if (decision == "allow") stage.tell("tool.completed", {.tool = tool});
+      if (decision == "deny") stage.tell("tool.failed", {.tool = tool});
     };
-    call("make", "deny");
     call("make", "allow");
     call("git push", "deny");
+    call("", "deny");
+    call("make test", "allow");
     call("rm a", "");
     stage.status("cancelled");
   });
@@ -324,8 +330,10 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasNotAllowed) {
   take(session, "r1");
   take(session, "r2");
   EXPECT_EQ(agent->told().back(),
-            "start: Conversation so far:\n\nUser: hello\n\n(Tools used for this, whose changes stand: make)\n\n"
-            "(The user refused this: git push)\n\n(Not done, as the user hadn't allowed it yet: rm a)\n\n"
+            "start: Conversation so far:\n\nUser: hello\n\n"
+            "(Tools used for this, whose changes stand: make; make test)\n\n"
+            "(The user refused this: git push)\n\n(The user refused this: Write: a.md)\n\n"
+            "(Not done, as the user hadn't allowed it yet: rm a)\n\n"
             "User: hello\n\nRespond to the most recent user message above.\n");
 }
 
