@@ -58,7 +58,8 @@ class OpencodeServer {
   void answer(http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/event") return tellEvents(request, reply);
     auto body = request.body().value_or("");
-    bool isPrompt = request.method == "POST" && request.path.ends_with("/message");
+    bool wantsReply = body.find("noReply") == body.npos;
+    bool isPrompt = wantsReply && request.method == "POST" && request.path.ends_with("/message");
     Event aborted;
     int number = 0;
     if (isPrompt) {  // before anybody hears of it

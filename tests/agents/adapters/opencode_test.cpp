@@ -485,6 +485,19 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
   EXPECT_THAT(heard, Contains(StartsWith(all)));
 }
 
+TEST_F(Opencode, TakesItsOwnModelWhenATurnNamesNone) {
+  auto asked = request();
+  asked.resumeCursor = "talk";
+  server.set("/session/talk", 200, R"({"id":"talk"})");
+  server.set("/session/ses_1/message", 200, R"({"info":{"model":{"providerID":"router","modelID":"ai/own"}}})");
+  start(asked);
+  EXPECT_THAT(prompt, HasSubstr(R"("model":{"modelID":"ai/own","providerID":"router"})"));
+  EXPECT_THAT(heard, Contains("DELETE /session/ses_1")) << "the user's list shows no empty session";
+  asked.modelID = "router/ai/x-1";
+  start(asked);
+  EXPECT_THAT(prompt, HasSubstr(R"("model":{"modelID":"ai/x-1","providerID":"router"})"));
+}
+
 TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   fakes::Folder repository;
   fakes::need(files::makeFolders(repository.path() / ".git"));

@@ -100,8 +100,10 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (!tools) return fail(opencodeError(tools.error()));
   auto session = openSession(limit, client, folder, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
+  auto asked = request;
+  if (resumed && text::isBlank(asked.modelID)) asked.modelID = client.usualModel(limit).value_or("");
   auto turn =
-      std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals, options_.longestSilence);
+      std::make_shared<OpencodeTurn>(context, asked, client, *session, options_.approvals, options_.longestSilence);
   TRY(turns_.attend(turn, std::move(*tools), [this, turn] { turn->run(options_); }));
   return runtime::SessionHandle{*session, turn->events.events(), turn};
 }

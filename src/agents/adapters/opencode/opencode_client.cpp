@@ -87,6 +87,16 @@ Result<> OpencodeClient::permit(const Context& context, std::string_view session
   return {};
 }
 
+Result<std::string> OpencodeClient::usualModel(const Context& context) const {
+  // Settings, agents and what was used before have a say in it. The prompt is stored, but no model gets it.
+  auto session = TRY(createSession(context, "Pelora asks for the model"));
+  json::Value prompt{{"noReply", true}, {"parts", json::Value::array()}};
+  auto answer = ask(context, {"POST", pathOf("/session/{}/message", session.id), std::move(prompt)});
+  (void)ask(context, {"DELETE", pathOf("/session/{}", session.id)});
+  auto model = json::at<json::Raw>(TRY(std::move(answer)), "info", "model").text;
+  return fmt::format("{}/{}", json::at(model, "providerID"), json::at(model, "modelID"));
+}
+
 Result<> OpencodeClient::addMCP(const Context& context, std::string_view name,
                                 const std::vector<std::string>& command) const {
   json::Value server{{"type", "local"}, {"command", command}, {"enabled", true}};

@@ -78,6 +78,9 @@ class OpencodeClient {
   Result<> permit(const Context& context, std::string_view sessionID,
                   const std::vector<OpencodeRule>& permission) const;
 
+  // That a new session takes: "<provider>/<model>". One that goes on keeps the model of its last prompt.
+  Result<std::string> usualModel(const Context& context) const;
+
   // A tool server that all sessions of the folder may use.
   Result<> addMCP(const Context& context, std::string_view name, const std::vector<std::string>& command) const;
   Result<> disconnectMCP(const Context& context, std::string_view name) const;
