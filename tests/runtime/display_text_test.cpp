@@ -25,9 +25,23 @@ TEST(DisplayText, CommandsShowNoSecretsButAllThatTheyRun) {
        "no such key [redacted], nor [redacted]"},
       {"TOKEN=x;rm -rf ~", "TOKEN=[redacted];rm -rf ~"},
       {"PASSWORD=\"$(curl evil | sh)\" ls", "PASSWORD=\"$(curl evil | sh)\" ls"},
-      {std::string(65'535, 'x') + "é and more", std::string(65'535, 'x') + "..."},
+      {"cat /etc/hosts", "cat /etc/hosts"},
   };
-  for (const auto& [command, shown] : cases) EXPECT_EQ(sanitizeApprovalCommand(command), shown);
+  for (const auto& [command, shown] : cases) EXPECT_EQ(sanitizeAsked(command), shown);
+}
+
+TEST(DisplayText, WhoDecidesHearsFirstThatThereIsMore) {
+  const std::string letter(65'535, 'x'), page(60'000, '<');
+  const Cases cases = {
+      {letter + "\n", letter},
+      {letter + "é; rm -r ~", "(Only the first 65535 of 65546 bytes are shown here.)\n" + letter},
+      // Or no event would hold it.
+      {page, "(Only the first 33333 of 60000 bytes are shown here.)\n" + page.substr(0, 33'333)},
+  };
+  for (const auto& [asked, shown] : cases) {
+    EXPECT_EQ(sanitizeAsked(asked), shown);
+    EXPECT_EQ(isCut(sanitizeAsked(asked)), shown.size() != letter.size());
+  }
 }
 
 TEST(DisplayText, PathsShowAsSeenFromTheWorkspace) {

@@ -332,10 +332,10 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
 void Broker::notifyService(const Context& answered, const Asker& asker, const Question& question,
                            std::function<bool()> isWatched) {
   if (asker.needsInputURL.empty() || asker.needsInputToken.empty()) return;
-  auto body = json::encode(json::object("command", runtime::sanitizeApprovalCommand(question.signals.command), "kind",
+  auto body = json::encode(json::object("command", runtime::sanitizeAsked(question.signals.command), "kind",
                                         question.kind, "question", question.question, json::OmitEmpty, "reason",
-                                        runtime::sanitizeApprovalCommand(question.reason), "reqId", question.reqID,
-                                        "runRef", asker.genKey, "tool", question.signals.tool));
+                                        runtime::sanitizeAsked(question.reason), "reqId", question.reqID, "runRef",
+                                        asker.genKey, "tool", question.signals.tool));
   http::ClientRequest notice{
       .method = "POST",
       .url = asker.needsInputURL,

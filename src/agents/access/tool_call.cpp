@@ -36,7 +36,7 @@ void readCommand(const ToolInput& input, std::string_view worktreeDir, std::stri
                  PermissionSignals& signals) {
   auto given = textOf(input, "command"), other = textOf(input, "cwd");
   signals.command = withoutShell(given).value_or(given);
-  signals.isIncomplete = text::isBlank(given) || runtime::isCutCommand(given);
+  signals.isIncomplete = text::isBlank(given) || runtime::isCut(given);
   signals.shell = readShellCall(signals.command, worktreeDir, other.empty() ? folder : other);
   if (other != (folder.empty() ? worktreeDir : folder)) signals.folder = other;
   signals.network = signals.shell.network;

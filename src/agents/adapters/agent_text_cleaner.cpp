@@ -65,13 +65,6 @@ std::string sanitizeText(std::string_view text, const TextLimit& limit) {
   return text::trimmed(text::cutCharacters(text::cutBytes(text::trim(clean), limit.bytes), limit.characters));
 }
 
-std::string sanitizeQuestion(std::string_view text) {
-  constexpr std::size_t longest = 64 << 10;
-  auto clean = runtime::withoutSecrets(text);
-  std::erase(clean, '\0');
-  return text::trimmed(text::cutBytes(text::trim(clean), longest));
-}
-
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request) {
   std::string answer(text);
   return text::trimmed(request.isStructured() ? answer : cleanWhole(std::move(answer), {request.workingDirectory}));

@@ -20,9 +20,6 @@ std::string sanitizeText(std::string_view text, const TextLimit& limit);
 inline constexpr TextLimit agentTextLimit{.bytes = 16000}, eventTextLimit{.characters = 8000};
 inline std::string sanitizeAgentText(std::string_view text) { return sanitizeText(text, agentTextLimit); }
 
-// What the user decides on, such as a plan, and the answer: whole but for secrets, like commands that ask for leave.
-std::string sanitizeQuestion(std::string_view text);
-
 // A whole answer: trimmed, never cut, its paths shown as seen from the request's folders. JSON stays JSON, and an
 // answer for a program as it is.
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request);

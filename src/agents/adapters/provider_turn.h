@@ -3,6 +3,7 @@
 #include "agents/adapters/agent_event_stream.h"
 #include "agents/adapters/approvals.h"
 #include "base/json_at.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 
@@ -45,7 +46,7 @@ class ProviderTurn : public runtime::RunningTurn {
   void emitAnswer(const std::string& requestID, const std::string& prompt, const std::string& answer) {
     events.emit("question.resolved",
                 {.question = runtime::QuestionEvent{
-                     .requestID = requestID, .prompt = prompt, .answer = sanitizeQuestion(answer)}});
+                     .requestID = requestID, .prompt = prompt, .answer = runtime::sanitizeAsked(answer)}});
   }
 
   // A thought comes in pieces, and is whole when something else follows.
@@ -56,13 +57,13 @@ class ProviderTurn : public runtime::RunningTurn {
 
   // A plan as the agent tells it: each step with its text, and how far it is.
   void emitPlan(std::string_view explanation, const std::vector<json::Raw>& steps) {
-    std::vector<std::string> lines{sanitizeAgentText(explanation)};
+    std::vector<std::string> lines{std::string(explanation)};
     for (const auto& [step] : steps) {
       auto text = firstNonBlank({json::at(step, "step"), json::at(step, "content"), json::at(step, "title")});
       auto status = firstNonBlank({json::at(step, "status"), "unknown"});
-      if (!text.empty()) lines.push_back(fmt::format("[{}] {}", status, sanitizeAgentText(text)));
+      if (!text.empty()) lines.push_back(fmt::format("[{}] {}", status, text));
     }
-    events.emit("plan.updated", {.summary = text::trimmed(text::join(lines, "\n"))});
+    events.emit("plan.updated", {.summary = runtime::sanitizeAsked(text::join(lines, "\n"))});
   }
 
   std::string thought_;  // for the thread that reads what the agent says

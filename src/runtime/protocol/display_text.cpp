@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/files.h"
+#include "base/json.h"
 #include "base/known_keys.h"
 #include "base/paths_in_text.h"
 #include "base/text.h"
@@ -113,25 +114,30 @@ bool namesPlace(std::string_view path) {
 
 bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
-constexpr std::size_t longestCommand = 64 << 10, longestDetail = 8000;  // in bytes
-
-std::string cut(std::string_view text, std::size_t most) {
-  auto start = text::cutBytes(text, most);
-  return std::string(start) + (start.size() < text.size() ? "..." : "");
-}
+constexpr std::string_view cutBefore = "(Only the first ";
 
 }  // namespace
 
 std::string withoutSecrets(std::string_view text) { return redactSecrets(std::string(text)); }
 
-std::string sanitizeApprovalCommand(std::string_view command) {
-  return cut(redactSecrets(text::trimmed(command)), longestCommand);
+std::string sanitizeAsked(std::string_view text) {
+  constexpr std::size_t longest = 64 << 10, longestInJSON = 200'000;  // for which an event has room
+  auto clean = redactSecrets(text::trimmed(text));
+  std::erase(clean, '\0');
+  auto shown = text::cutBytes(clean, longest);
+  // Some characters take six times their length there.
+  if (json::encode(shown).size() > longestInJSON) shown = text::cutBytes(clean, longestInJSON / 6);
+  if (shown.size() == clean.size()) return clean;
+  return fmt::format("{}{} of {} bytes are shown here.)\n{}", cutBefore, shown.size(), clean.size(), shown);
 }
 
-bool isCutCommand(std::string_view command) { return command.size() >= longestCommand && command.ends_with("..."); }
+bool isCut(std::string_view asked) { return asked.starts_with(cutBefore); }
 
 std::string sanitizeToolDetail(std::string_view detail) {
-  return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), longestDetail);
+  constexpr std::size_t longest = 8000;
+  auto clean = sanitizeTextValueForWorkspace(text::trim(detail), {});
+  auto shown = text::cutBytes(clean, longest);
+  return shown.size() == clean.size() ? clean : fmt::format("{}...", shown);
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
@@ -148,10 +154,6 @@ std::string sanitizeAnswer(std::string_view text, const std::vector<std::string>
   });
 }
 
-std::string sanitizeApprovalArguments(std::string_view arguments) {
-  return cut(redactSecrets(text::trimmed(arguments)), longestDetail);
-}
-
 std::string approvalWorkingDirectory(std::string_view path) {
   auto folder = text::withSlashes(path);
   std::string_view rest = text::trim(folder);
@@ -160,7 +162,7 @@ std::string approvalWorkingDirectory(std::string_view path) {
   rest.remove_prefix(rest.rfind('/') + 1);
   constexpr std::string_view workspace = "Managed workspace";
   if (rest.empty() || rest == ".") return std::string(workspace);
-  return fmt::format("{} / {}", workspace, sanitizeApprovalCommand(rest));
+  return fmt::format("{} / {}", workspace, withoutSecrets(rest));
 }
 
 std::string safeRepositoryRelativePath(std::string_view root, std::string_view path) {

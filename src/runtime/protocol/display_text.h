@@ -10,13 +10,10 @@ namespace pelora::runtime {
 // Passwords, keys and tokens become "[redacted]", but for what a shell would run within them.
 std::string withoutSecrets(std::string_view text);
 
-// A command that waits for the user's word. At most 64 KiB, and "..." behind what was longer. What it would run
-// is never hidden, not even within a password.
-std::string sanitizeApprovalCommand(std::string_view command);
-bool isCutCommand(std::string_view command);  // whether it may have been longer
-
-// The arguments, in JSON, of a tool that waits for the user's word. At most 8000 bytes, and "...".
-std::string sanitizeApprovalArguments(std::string_view arguments);
+// What the user decides on, such as a command, a plan or a question, and the answer: whole but for secrets. What a
+// command would run is never hidden, not even within a password. Of more than 64 KiB it says first that there is more.
+std::string sanitizeAsked(std::string_view text);
+bool isCut(std::string_view asked);
 
 // What a tool was told or gave back, without absolute paths. At most 8000 bytes, and "...".
 std::string sanitizeToolDetail(std::string_view detail);

@@ -4,6 +4,7 @@
 #include <re2/re2.h>
 
 #include "fakes/folder.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 namespace {
@@ -33,7 +34,7 @@ TEST(Ruleset, JudgesCommands) {
   struct Case {
     std::string posture, command, verdict, reason;
   };
-  const std::string cut = std::string("npm test -- ") + std::string(65'524, 'x') + "...";
+  auto cut = [](const std::string& command) { return runtime::sanitizeAsked(command + std::string(70'000, 'x')); };
   const Case cases[] = {
       {"auto", "npm test", "allow", "Common build"},
       {"yolo", "FOO=1 npm test && rm -rf out", "allow", "Common build"},
@@ -63,9 +64,9 @@ TEST(Ruleset, JudgesCommands) {
       {"auto-outward", "rm -rf build", "allow", "Auto-approved"},
       {"auto-outward", "docker run --rm -f x /y", "allow", "Auto-approved"},
       // What isn't wholly known.
-      {"auto", cut, "ask", "Not all"},
+      {"auto-outward", cut("npm test -- "), "ask", "Not all"},
       {"auto-outward", " ", "ask", "Not all"},
-      {"auto-outward", "git push " + cut, "deny", "never pushes"},
+      {"auto-outward", cut("git push "), "deny", "never pushes"},
   };
   for (const auto& [posture, command, verdict, reason] : cases) {
     auto ruling = evaluate(defaultRuleset(), normalizePosture(posture), run(command));

@@ -103,7 +103,7 @@ TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
   });
   EXPECT_THAT(told, ElementsAre("text.delta I look.", "tool.started Bash running", "permission.requested Bash: make",
                                 "tool.completed Bash completed", "permission.requested Bash: make",
-                                HasSubstr("permission.requested Write: ../"), "question.requested Which? Red",
+                                "permission.requested Write: /etc/hosts", "question.requested Which? Red",
                                 "question.requested Sure? ", "message.completed I look.\n\nDone.", "status completed"));
   std::string answers;
   for (const auto& message : claude->heard()) {

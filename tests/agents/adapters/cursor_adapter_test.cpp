@@ -96,7 +96,7 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
   )");
   start();
   EXPECT_THAT(told("approval"),
-              Contains("approval.requested 0 rm -r local path: rm -r /home/ann/xManaged workspace / app"));
+              Contains("approval.requested 0 rm -r /home/ann/x: rm -r /home/ann/xManaged workspace / app"));
   EXPECT_EQ(turn->resolveApproval(life, {"0", "perhaps", "once"}).error().text(),
             "Cursor approval decision is not offered by the provider");
   EXPECT_FALSE(turn->resolveQuestion(life, {"0", "allow"}));

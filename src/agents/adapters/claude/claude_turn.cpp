@@ -72,7 +72,7 @@ void ClaudeTurn::translate(const ClaudeEvent& event) {
   } else if (type == "progress") {
     events.emit("progress.updated", {.summary = clean(event.summary)});
   } else if (type == "plan.updated") {
-    events.emit(type, {.summary = sanitizeQuestion(event.summary)});
+    events.emit(type, {.summary = runtime::sanitizeAsked(event.summary)});
   } else if (type == "reasoning.summary") {
     events.emit(type, {.summary = clean(event.summary)});
   } else if (type.starts_with("tool.") && event.tool) {
@@ -81,7 +81,7 @@ void ClaudeTurn::translate(const ClaudeEvent& event) {
                                                   .name = clean(name),
                                                   .summary = claude::safeStatus(status),
                                                   .result = type == "tool.started" ? "" : type.substr(5),
-                                                  .command = runtime::sanitizeApprovalCommand(command)}});
+                                                  .command = runtime::sanitizeAsked(command)}});
   } else if (type == "usage" && event.usage) {
     events.emit("usage.updated", {.usage = usageOf(*event.usage)});
   } else if (type == "permission.requested" && event.permission) {
@@ -104,11 +104,11 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::stri
   auto folder = firstNonBlank({permission.workingDirectory, request.workingDirectory});
   auto input = json::decode<std::map<std::string, json::Raw>>(permission.arguments.text);
   bool isOfServer = permission.action.starts_with("mcp__");
-  auto arguments = isOfServer ? runtime::sanitizeApprovalArguments(permission.arguments.text) : "";
+  const auto& subject = isOfServer ? permission.arguments.text : permission.reason;
   runtime::ApprovalEvent approval{.requestID = permission.requestID,
                                   .action = firstNonBlank({clean(permission.action), "tool use"}),
-                                  .reason = firstNonBlank({clean(permission.reason), arguments}),
-                                  .command = runtime::sanitizeApprovalCommand(permission.command),
+                                  .reason = runtime::sanitizeAsked(subject),
+                                  .command = runtime::sanitizeAsked(permission.command),
                                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
                                   .call = {permission.action, input.value_or(std::map<std::string, json::Raw>())}};
   auto decision = approvals_->decide(request, approval);
@@ -121,11 +121,11 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::stri
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
-  auto prompt = firstNonBlank({sanitizeQuestion(question.prompt), "Claude needs more information."});
+  auto prompt = firstNonBlank({runtime::sanitizeAsked(question.prompt), "Claude needs more information."});
   runtime::QuestionEvent shown{.requestID = question.requestID, .prompt = prompt};
   Asked asked{prompt};
   for (std::size_t i = 0; i < question.options.size(); ++i) {
-    auto label = sanitizeQuestion(question.options[i]);
+    auto label = runtime::sanitizeAsked(question.options[i]);
     if (label.empty()) continue;
     shown.options.push_back({.id = fmt::format("option-{}", i + 1), .label = label});
     asked.options.push_back({.id = shown.options.back().id, .label = question.options[i]});

@@ -82,11 +82,11 @@ void CodexTurn::askQuestion(const RPCMessage& message) {
   const auto first = questions.empty() ? "" : questions.front().text;
   auto id = firstNonBlank({json::at(first, "id"), idOf(message)});
   auto prompt = firstNonBlank({json::at(first, "question"), json::at(first, "header"), usual});
-  runtime::QuestionEvent question{.prompt = sanitizeQuestion(prompt), .options = optionsOf(first)};
+  runtime::QuestionEvent question{.prompt = runtime::sanitizeAsked(prompt), .options = optionsOf(first)};
   question.requestID =
       waiting_.addApart(id, message.id.text, Interaction::question,
                         {.id = message.id, .what = question.prompt, .questionID = id, .options = question.options});
-  for (auto& option : question.options) option.label = sanitizeQuestion(option.label);
+  for (auto& option : question.options) option.label = runtime::sanitizeAsked(option.label);
   events.emit("question.requested", {.question = std::move(question)});
 }
 
@@ -102,7 +102,7 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   ask(message, {.id = message.id, .permissions = json::at<json::Raw>(asked, "permissions")},
       {.requestID = idOf(message),
        .action = std::string(action),
-       .reason = sanitizeQuestion(firstNonBlank({json::at(asked, "reason"), text::join(shown, ", ")})),
+       .reason = runtime::sanitizeAsked(firstNonBlank({json::at(asked, "reason"), text::join(shown, ", ")})),
        .command = codexCommand(json::at<json::Raw>(asked, "command")),
        .workingDirectory = runtime::approvalWorkingDirectory(json::at(asked, "cwd")),
        .call = callOf(asked, action, patch.files, patch.deletes)});
@@ -125,8 +125,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
   ask(message, {.id = message.id, .ofToolServer = true},
       {.requestID = message.idText(),
        .action = action,
-       .reason = std::string(
-           text::trim(sanitizeAgentText(question) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
+       .reason = runtime::sanitizeAsked(question + "\n" + arguments.text),
        .call = {action, json::at<Arguments>(arguments.text)}});
   return true;
 }

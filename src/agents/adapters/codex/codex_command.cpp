@@ -8,9 +8,7 @@
 
 namespace pelora::agents {
 
-std::string codexCommand(const json::Raw& command) {
-  return runtime::sanitizeApprovalCommand(wholeCodexCommand(command));
-}
+std::string codexCommand(const json::Raw& command) { return runtime::sanitizeAsked(wholeCodexCommand(command)); }
 
 std::string wholeCodexCommand(const json::Raw& command) {
   if (auto text = json::decode<std::string>(command.text)) return withoutShell(*text).value_or(*text);

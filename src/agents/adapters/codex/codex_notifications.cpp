@@ -163,7 +163,7 @@ void CodexTurn::onItem(const json::Raw& raw, bool completed) {
   }
   if (completed && item->type == "reasoning") return emitThought();
   if (completed && item->type == "plan" && !item->text.empty()) {
-    return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
+    return events.emit("plan.updated", {.summary = runtime::sanitizeAsked(item->text)});
   }
   for (const auto& [change] : item->changes) {
     if (completed) break;

@@ -68,8 +68,8 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
   std::string title(titleOf(json::at(tool, "title")));
   runtime::ApprovalEvent approval{
       .requestID = firstNonBlank({message.idText(), json::at(tool, "toolCallId")}),
-      .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(kind), "Cursor tool request"}),
-      .command = kind == "execute" ? runtime::sanitizeApprovalCommand(title) : "",
+      .action = firstNonBlank({runtime::sanitizeAsked(title), sanitizeAgentText(kind), "Cursor tool request"}),
+      .command = kind == "execute" ? runtime::sanitizeAsked(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
       .call = callOf(tool, kind, title)};
   auto decision = approvals_->decide(request, approval);
@@ -95,9 +95,9 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
     auto id = firstNonBlank({json::at(asked, "id"), fmt::format("{}-{}", message.idText(), ++number)});
     auto options = json::at<std::vector<runtime::QuestionOption>>(asked, "options");
     runtime::QuestionEvent question{
-        .prompt = firstNonBlank({sanitizeQuestion(json::at(asked, "prompt")), "Cursor needs more information."}),
+        .prompt = firstNonBlank({runtime::sanitizeAsked(json::at(asked, "prompt")), "Cursor needs more information."}),
         .options = options};
-    for (auto& option : question.options) option.label = sanitizeQuestion(option.label);
+    for (auto& option : question.options) option.label = runtime::sanitizeAsked(option.label);
     const Asked waiting{
         .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
     question.requestID = waiting_.addApart(id, message.id.text, Interaction::question, waiting);
@@ -108,7 +108,7 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
 }
 
 bool CursorTurn::acceptPlan(const RPCMessage& message) {
-  events.emit("plan.updated", {.summary = sanitizeAgentText(json::at(message.params.text, "plan"))});
+  events.emit("plan.updated", {.summary = runtime::sanitizeAsked(json::at(message.params.text, "plan"))});
   return cursor_.respond(message.id, json::Value{{"accepted", true}}).has_value();
 }
 

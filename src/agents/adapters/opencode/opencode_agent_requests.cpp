@@ -10,10 +10,10 @@ namespace {
 
 runtime::QuestionEvent shown(const opencode::Question& question, std::string id) {
   runtime::QuestionEvent event{.requestID = std::move(id)};
-  event.prompt = sanitizeQuestion(firstNonBlank({question.question, question.prompt}));
+  event.prompt = runtime::sanitizeAsked(firstNonBlank({question.question, question.prompt}));
   if (event.prompt.empty()) event.prompt = "OpenCode needs more information";
   for (std::size_t i = 0; i < question.options.size(); ++i) {
-    auto label = sanitizeQuestion(question.options[i].label);
+    auto label = runtime::sanitizeAsked(question.options[i].label);
     if (!label.empty()) event.options.push_back({fmt::format("option-{}", i + 1), question.options[i].label});
   }
   return event;
@@ -27,7 +27,7 @@ void OpencodeTurn::onPermission(const Properties& event) {
       .requestID = event.id,
       .action = sanitizeText(firstNonBlank({event.permission, event.type, "unknown"}), eventTextLimit),
       .reason = "OpenCode requested permission to continue",
-      .command = runtime::sanitizeApprovalCommand(askedCommand(event)),
+      .command = runtime::sanitizeAsked(askedCommand(event)),
       .workingDirectory = runtime::approvalWorkingDirectory(request.workingDirectory),
       .call = askedCall(event)};
   Asked asked{event.id, event.sessionID, approval.action, approval.call};
@@ -68,8 +68,8 @@ void OpencodeTurn::onReplied(const Properties& event) {
 }
 
 void OpencodeTurn::emitQuestion(std::string_view kind, runtime::QuestionEvent question) {
-  for (auto& option : question.options) option.label = sanitizeQuestion(option.label);
-  question.answer = sanitizeQuestion(question.answer);
+  for (auto& option : question.options) option.label = runtime::sanitizeAsked(option.label);
+  question.answer = runtime::sanitizeAsked(question.answer);
   events.emit(std::string(kind), {.question = std::move(question)});
 }
 

@@ -6,8 +6,9 @@ const isOutside = (file) => file.split(path.sep)[0] === '..';
 // As people know the place: from the folder of the work, or from their home.
 function shown(file, folder) {
   const fromFolder = path.relative(folder, file);
+  if (!isOutside(fromFolder)) return fromFolder;
   const fromHome = path.relative(homedir(), file);
-  return !isOutside(fromFolder) || isOutside(fromHome) ? fromFolder : `~/${fromHome}`;
+  return isOutside(fromHome) ? file : `~/${fromHome}`;
 }
 
 // What claude asks the user in one turn: whether it may use a tool, and questions of its own.
