@@ -1,7 +1,6 @@
 #include "agents/roles/design_preview.h"
 
 #include "base/text.h"
-#include "runtime/plain_completion.h"
 
 namespace pelora::agents {
 
@@ -44,8 +43,10 @@ std::string previewInput(std::string_view spec, const std::vector<AcceptanceCrit
 
 Result<std::string> documentIn(std::string_view answer) {
   const auto reply = TRY(json::decode<PlanPreviewReply>(answer));
-  const auto document = runtime::withoutFence(reply.html);
-  if (document.find('<') == document.npos) return fail("preview model returned no markup");
+  const std::string_view said = reply.html;  // also in a fence, or between sentences
+  const auto begin = said.find('<'), end = said.rfind('>');
+  if (begin == said.npos || end == said.npos || end < begin) return fail("preview model returned no markup");
+  const auto document = said.substr(begin, end + 1 - begin);
   if (document.size() <= longestDocument) return std::string(document);
   return fail("preview document is {} bytes, above the {} byte cap", document.size(), longestDocument);
 }

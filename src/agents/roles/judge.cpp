@@ -101,7 +101,7 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
   judgement.evidence = std::move(answer.evidence);
   for (std::size_t i = 0; i < open.size(); ++i) {
     auto& result = judgement.results[open[i]];
-    result.reason = verdicts ? "no verdict returned" : "judge unavailable: " + judgement.failure;
+    result.reason = verdicts ? "no verdict returned" : "judge unavailable: model error: " + judgement.failure;
     if (!verdicts) continue;
     auto found = verdicts->find(fmt::format("c{}", i + 1));
     if (found == verdicts->end()) continue;

@@ -29,6 +29,13 @@ Account ownerOf(const LifecycleCompletionRequest& request) {
   return {own.service, profile.tenantID, profile.taskOwnerUserID};
 }
 
+// Whether it begins as the schema has it, be it broken off: a question or a page may have an example of other JSON.
+bool isMeantFor(std::string_view schema, std::string_view json) {
+  if (!json.starts_with('{')) return false;
+  const auto name = text::trim(json.substr(1, json.find(':') - 1));
+  return schema.find(name) != schema.npos;
+}
+
 class RoleTurn {
  public:
   RoleTurn(Bridge& bridge, runtime::Store& store, const LifecycleCompletionRequest& request,
@@ -256,9 +263,10 @@ Result<std::string> RoleTurn::answer() {
   if (text::isBlank(content_)) return fail("lifecycle runtime completed without output");
   if (request_.schema.empty()) return std::move(content_);
   const auto json = runtime::jsonIn(content_);
-  bool isJSON = json::Reader(json).skip() == json, isProse = !json.starts_with('{');  // else it has broken off
-  if (isJSON) return std::string(json);
-  if (isProse && !request_.proseAs.empty()) return json::encode(json::object(request_.proseAs, json));
+  if (!request_.proseAs.empty() && !isMeantFor(request_.schema, json)) {
+    return json::encode(json::object(request_.proseAs, runtime::withoutFence(content_)));
+  }
+  if (json::Reader(json).skip() == json) return std::string(json);
   return failAt("invalid_structured_output", Error("lifecycle runtime returned invalid JSON"));
 }
 

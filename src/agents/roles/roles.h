@@ -28,7 +28,7 @@ struct RoleQuestion {
   // Of the work that is judged: stands behind the input, as far as the model has room for it.
   std::optional<std::string_view> diff = {};
   std::string schema = {};             // of the JSON that it must answer with; none for free text
-  std::string proseAs = {};            // the member that an answer without JSON stands for; without it, that fails
+  std::string proseAs = {};            // the member that an answer in plain words stands for; without it, that fails
   std::vector<RoleSkill> skills = {};  // the caller's own
   bool byAnother = false;              // rather not by the task's own program, whose work it judges
 };

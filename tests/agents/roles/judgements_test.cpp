@@ -44,9 +44,9 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
   }
   auto reason = [&] { return judgeCriteria(roles, context, task, "", criteria, "", "", "").results.at(0).reason; };
   roles.answer = fail("the plan is used up");
-  EXPECT_EQ(reason(), "judge unavailable: the plan is used up");
+  EXPECT_EQ(reason(), "judge unavailable: model error: the plan is used up");
   context.cancel();
-  EXPECT_EQ(reason(), "judge unavailable: the build ended before");
+  EXPECT_EQ(reason(), "judge unavailable: model error: the build ended before");
 }
 
 TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
@@ -214,7 +214,7 @@ TEST_F(JudgementsTest, APreviewIsADocumentOrAReason) {
     std::string_view reply, outcome;
   } const cases[] = {
       {R"({"html":"<p>a</p>"})", "<p>a</p>"},
-      {R"({"html":"```html\n<p>a</p>\n```"})", "<p>a</p>"},
+      {R"({"html":"Here it is:\n```html\n<p>a</p>\n```\nIt shows a."})", "<p>a</p>"},
       {R"({"html":""})", "preview model returned no markup"},
   };
   for (const auto& [reply, outcome] : cases) {

@@ -113,17 +113,22 @@ TEST_F(RoleTurnTest, TellsTheSchemaToThoseWhoKnowNone) {
   EXPECT_EQ(ask("plan").content.value_or("(failed)"), R"({"done":true})");
 }
 
-// As an interview and a preview do: a model may just ask, or write the page itself.
-TEST_F(RoleTurnTest, TakesProseWhereAMemberStandsForIt) {
-  auto answerTo = [&](const char* said) {
-    agent->then([=](Stage& stage) {
+// As in an interview: a model may just ask.
+TEST_F(RoleTurnTest, TakesPlainWordsWhereAMemberStandsForThem) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"Which colour?", R"({"why":"Which colour?"})"},
+      {"```html\n<p>a</p>\n```", R"({"why":"\u003cp\u003ea\u003c/p\u003e"})"},
+      {R"(Is {"id": 4} enough?)", R"({"why":"Is {\"id\": 4} enough?"})"},
+      {"I have all that I need.\n```json\n{ \"done\": true }\n```", R"({ "done": true })"},
+      {R"({"done":fal)", "(failed)"},
+  };
+  for (const auto& [said, answer] : cases) {
+    agent->then([said = said](Stage& stage) {
       stage.say(said);
       stage.status("completed");
     });
-    return ask("plan", {}, {}, "question").content.value_or("(failed)");
-  };
-  EXPECT_EQ(answerTo("Which colour?"), R"({"question":"Which colour?"})");
-  EXPECT_EQ(answerTo(R"({"done":fal)"), "(failed)");
+    EXPECT_EQ(ask("plan", {}, {}, "why").content.value_or("(failed)"), answer);
+  }
 }
 
 // A judge that sees only the end of a large change can't find what was asked for, nor a password in the first file.
