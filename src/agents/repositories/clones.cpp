@@ -67,35 +67,38 @@ Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, con
   return {};
 }
 
-// Overwrites no ignored file either, as git would by default. A branch that nobody named stays as it is while it has
-// commits that the remote lacks: the user may have merged a run's there.
+// Whether somebody has committed here what the remote doesn't have, be it in other commits ("Squash and merge"), and
+// never had: a branch may have been rewritten there.
+bool hasOwnWork(const Context& context, const fs::path& folder, const std::string& remote, const std::string& own) {
+  auto answer = [&](std::vector<std::string> question) {
+    return gitAnswer(context, folder, std::move(question)).value_or("");
+  };
+  return answer({"merge-base", "--fork-point", remote, own}) != own &&
+         answer({"merge-tree", "--write-tree", remote, own}) != answer({"rev-parse", remote + "^{tree}"});
+}
+
+// Overwrites no ignored file either, as git would by default.
 Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch,
                   bool isNamed) {
-  auto git = [&](std::vector<std::string> arguments, std::string_view failure) -> Result<> {
-    auto done = gitRun(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
+  auto change = [&](std::vector<std::string> to, std::string_view failure) -> Result<> {
+    to.insert(to.begin(), {"switch", "--quiet", "--no-overwrite-ignore"});
+    auto done = gitRun(context, folder, std::move(to), clone.credentials);  // for files that it keeps there
     if (done.succeeded()) return {};
     return fail(inTheWay, "{}: {}", failure, clone.words(done));
   };
   TRY(keepDetachedCommits(context, folder));
-  TRY(git({"switch", "--quiet", "--guess", "--no-overwrite-ignore", branch},
-          fmt::format("git checkout {} failed", branch)));
-  auto remote = "origin/" + branch;
-  auto own = TRY(commitOf(context, folder, "HEAD"));
-  bool hasMoved = isAncestor(context, folder, own, remote);
-  // Whether the remote has rewritten a branch that had no commits of its own here.
-  auto isRewritten = [&] {
-    return gitAnswer(context, folder, {"merge-base", "--fork-point", remote, own}).value_or("") == own;
-  };
-  auto lacksSome = [&] {  // also by content, which it may have under another number: "Squash and merge"
-    return gitAnswer(context, folder, {"rev-list", "--cherry-pick", "--right-only", remote + "..." + own}) != "";
-  };
-  if (!isNamed && !hasMoved && lacksSome() && !isRewritten()) return {};
-  if (!clone.follows && (hasMoved || !isRewritten())) {
-    return git({"merge", "--quiet", "--ff-only", "--no-overwrite-ignore", "@{upstream}"},
-               fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch));
+  TRY(change({"--guess", branch}, fmt::format("git checkout {} failed", branch)));
+  const auto remote = "origin/" + branch, own = TRY(commitOf(context, folder, "HEAD"));
+  const auto failure = clone.follows
+                           ? fmt::format("git reset --hard {} failed", remote)
+                           : fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch);
+  if (!isAncestor(context, folder, own, remote)) {
+    const bool isOwn = hasOwnWork(context, folder, remote, own);
+    if (isOwn && !isNamed) return {};  // the user may have merged a run's branch there
+    if (isOwn && !clone.follows) return fail(inTheWay, "{}: it has commits that {} lacks", failure, remote);
+    TRY(keepCommit(context, folder, branch, own));
   }
-  if (!hasMoved) TRY(keepCommit(context, folder, branch, own));
-  return git({"reset", "--quiet", "--keep", remote}, fmt::format("git reset --hard {} failed", remote));
+  return change({"-C", branch, remote}, failure);
 }
 
 Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,

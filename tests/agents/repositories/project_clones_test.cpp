@@ -68,18 +68,6 @@ TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
   fakes::need(update(""));
   EXPECT_EQ(user.read(clone / "code"), "second\n");
 
-  user.write(clone / "own", "committed here only");
-  user.git({"add", "own"}, clone);
-  user.git({"commit", "-q", "-m", "Own"}, clone);
-  push("third\n");
-  fakes::need(update(""));
-  EXPECT_EQ(user.read(clone / "own"), "committed here only");
-  user.git({"fetch", "-q", clone, "main"});
-  user.git({"cherry-pick", "FETCH_HEAD"});
-  push("fourth\n");
-  fakes::need(update(""));
-  EXPECT_EQ(user.read(clone / "code"), "fourth\n");
-
   user.git({"push", "-q", "origin", "main:next"});
   user.git({"--git-dir=" + user.origin.string(), "symbolic-ref", "HEAD", "refs/heads/next"});
   fakes::need(update(""));
@@ -87,6 +75,29 @@ TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
 
   busy = clone;
   EXPECT_EQ(update("").error().text(), "git checkout next failed: an agent is at work there");
+}
+
+TEST_F(ProjectClones, KeepWhatTheUserHasMergedThereUntilTheRemoteHasIt) {
+  auto clone = fakes::need(update(""));
+  for (const auto* file : {"own", "more"}) {
+    user.write(clone / file, "by hand");
+    user.git({"add", file}, clone);
+    user.git({"commit", "-q", "-m", file}, clone);
+  }
+  push("second\n");
+  fakes::need(update(""));
+  EXPECT_EQ(user.read(clone / "own"), "by hand");
+
+  user.git({"fetch", "-q", clone, "main"});
+  user.git({"merge", "-q", "--squash", "FETCH_HEAD"});
+  push("third\n");
+  fakes::need(update(""));
+  EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), user.git({"rev-parse", "HEAD"}));
+
+  user.git({"reset", "-q", "--hard", "HEAD~2"});
+  user.git({"push", "-q", "--force"});
+  fakes::need(update(""));
+  EXPECT_EQ(user.read(clone / "code"), "first\n") << "nobody has committed here since";
 }
 
 // Worktrees get copies of them: an agent may have no network to fetch its own.

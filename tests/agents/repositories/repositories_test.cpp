@@ -74,7 +74,7 @@ TEST_F(RepositoriesTest, AreBroughtUpToDateAtThePriceOfNobodysWork) {
   user.write(clone / ".env", "secret");
   user.push(".env", "theirs", "dev");
   EXPECT_THAT(errorOf("dev"), AllOf(StartsWith("git pull --ff-only dev failed (local branch may have diverged): "),
-                                    HasSubstr("would be overwritten by merge")));
+                                    HasSubstr("would be overwritten by checkout")));
   user.git({"switch", "-q", "main"}, clone);
   user.git({"branch", "-f", "dev", "origin/dev"}, clone);
   EXPECT_THAT(errorOf("dev"), HasSubstr("git checkout dev failed: "));
@@ -122,7 +122,8 @@ TEST_F(RepositoriesTest, FollowABranchThatTheRemoteHasRewritten) {
   EXPECT_EQ(user.git({"log", "--format=%s"}, clone), "Rewritten");
 
   // Not at the price of somebody's own commit.
-  user.git({"commit", "-q", "--allow-empty", "-m", "Own"}, clone);
+  user.write(clone / "code", "own");
+  user.git({"commit", "-q", "-a", "-m", "Own"}, clone);
   user.push("code", "third\n");
   EXPECT_THAT(errorOf("main"), HasSubstr("local branch may have diverged"));
 }
