@@ -56,16 +56,12 @@ class Loop {
     if (work_->commit != report_.judgedCommit) verdict_.clear();
     installed_ = deps_.prepare().value_or(BuildCheckResult());
     if (!installed_.command.empty()) tellCommand(installed_);
-    report_.failedInstall.reset();
-    if (!installed_.command.empty() && !installed_.passed) {
-      report_.failedInstall = {installed_.command, tailLines(installed_.output, linesShown)};
-    }
     runGates();
     work_ = deps_.snapshot();  // the gates may have changed something, too
     if (!work_) return couldNotSave("snapshot tested changes");
     if (context_.ended()) return false;
     judge();
-    if (report_.failedInstall || !report_.buildPassed || !report_.testsPassed) return true;
+    if (!report_.buildPassed || !report_.testsPassed) return true;
     if (!allCriteriaMet(*report_.criteria)) return report_.judgeFailure.empty();  // else no agent can mend that
     if (context_.ended()) return false;
     if (review()) return true;
@@ -78,6 +74,9 @@ class Loop {
     tested_ = runGate(run_.build.testCmd, report_.testResult, built_.passed);
     report_.buildPassed = built_.passed;
     report_.testsPassed = tested_.passed;
+    if (installed_.command.empty() || installed_.passed) return;
+    report_.buildPassed = false;  // for anybody else, whatever is there here
+    report_.buildResult = {installed_.command, tailLines(installed_.output, linesShown)};
   }
 
   BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result, bool isBuilt = true) {

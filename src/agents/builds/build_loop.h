@@ -21,7 +21,8 @@ class AutoBuildDeps {
   virtual Result<> runAgent(const std::string& task) = 0;
   // Fails with `unfinished` when the agent has to finish something first, such as a rebase.
   virtual Result<Snapshot> snapshot() = 0;
-  virtual std::optional<BuildCheckResult> prepare() = 0;  // installs packages if the project needs others by now
+  // Installs packages if the project needs others by now. Nothing when that fails through no fault of the agent.
+  virtual std::optional<BuildCheckResult> prepare() = 0;
   virtual BuildCheckResult runCmd(const std::string& command) = 0;
   virtual Judgement judge(std::string_view diff, std::string_view verification) = 0;
   virtual ReviewResult review(std::string_view diff, bool isTested) = 0;

@@ -32,7 +32,7 @@ std::string BuildReport::unfinished() const {
     add("Nobody has tested and judged the last changes");
     return open;
   }
-  for (const auto* result : {&failedInstall, &buildResult, &testResult}) {
+  for (const auto* result : {&buildResult, &testResult}) {
     if (*result && !(*result)->passed) add(fmt::format("`{}` fails", (*result)->command), (*result)->doubt());
   }
   if (!judgeFailure.empty()) add("Nobody could judge whether the criteria are met", judgeFailure);

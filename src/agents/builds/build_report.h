@@ -32,10 +32,10 @@ struct BuildReport {
   std::int64_t iterations = 0;
   bool stopped = false;
   StopReason stopReason = StopReason::none;
-  std::optional<BuildCheckResult> buildResult, testResult;  // with the last 40 lines of the output
-  std::optional<BuildCheckResult> failedInstall;            // of the packages that the agent has asked for
-  std::string agentError;                                   // why an iteration couldn't go on
-  std::string unanswered;                                   // what its agent has asked or said instead of a change
+  // With the last 40 lines of the output. The first is of the packages if those can't be installed.
+  std::optional<BuildCheckResult> buildResult, testResult;
+  std::string agentError;  // why an iteration couldn't go on
+  std::string unanswered;  // what its agent has asked or said instead of a change
   ReviewVerdict gateVerdict = ReviewVerdict::none;
   bool gateDegraded = false;
   std::string gateReviewer;
@@ -68,7 +68,6 @@ struct BuildReport {
     json("stopReason", stopReason, json::OmitEmpty);
     json("buildResult", buildResult, json::OmitEmpty);
     json("testResult", testResult, json::OmitEmpty);
-    json("failedInstall", failedInstall, json::OmitEmpty);
     json("agentError", agentError, json::OmitEmpty);
     json("unanswered", unanswered, json::OmitEmpty);
     json("gateVerdict", gateVerdict, json::OmitEmpty);

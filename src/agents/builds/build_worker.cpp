@@ -253,15 +253,37 @@ class BuildWorker : AutoBuildDeps {
     auto run = run_->record();
     const fs::path folder = run.folder();
     const bool isFirst = installedFor_.empty();
-    const auto start = run.startCommit.empty() ? baseOf(context_, folder, run) : run.startCommit;
+    const auto start = startOf(run);
     const bool areOthers = manifestChangedOnBranch(context_, folder, isFirst ? start : installedFor_);
     if (!areOthers && !(isFirst && run.isInContainer())) return {};
     auto command = installCommandFor(context_, run.workspace, folder, areOthers);
     if (command.line.empty()) return {};
     auto installed = install(context_, command);
+    if (!installed.ok && !couldBeInstalled(run)) {
+      if (context_.sleep(task_.pause)) installed = install(context_, command);  // the network may have been away
+      if (!installed.ok) {
+        warn(fmt::format("`{}` fails without the agent's changes, too, so the tests alone decide.", command.line));
+        return {};
+      }
+    }
     auto work = installed.ok ? snapshot() : Snapshot();  // with the versions that it has written down
     if (work) installedFor_ = work->commit;
     return BuildCheckResult{command.line, printed(installed), installed.ok};
+  }
+
+  std::string startOf(const RunRecord& run) const {
+    return run.startCommit.empty() ? baseOf(context_, run.folder(), run) : run.startCommit;
+  }
+
+  // Whether a fresh copy of the project could, as it was before the agent worked.
+  bool couldBeInstalled(const RunRecord& run) const {
+    const auto place = TemporaryFolder::make(Draft::prefix, worktreesFolder(*task_.bridge.config()));
+    if (!place) return false;
+    const auto folder = place->path() / "project";
+    const auto copied = gitRun(context_, run.folder(), {"clone", "--quiet", "--shared", "--no-checkout", ".", folder});
+    if (!copied.succeeded() || !gitAnswer(context_, folder, {"checkout", "--quiet", startOf(run)})) return false;
+    const auto command = installCommandFor(context_, run.workspace, folder);
+    return !command.line.empty() && install(context_, command).ok;
   }
 
   // An agent tests, too, and may have taken the port that these tests want.

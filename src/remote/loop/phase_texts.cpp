@@ -1,6 +1,7 @@
 #include "remote/loop/phase_texts.h"
 
 #include "agents/runs/run_patch.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::remote {
 
@@ -13,6 +14,13 @@ std::string resultLine(std::string_view what, const std::optional<agents::BuildC
   if (result->passed) return fmt::format("- {} `{}`: passed\n", what, result->command);
   auto doubt = result->doubt();
   return fmt::format("- {} `{}`: failed{}\n", what, result->command, doubt.empty() ? "" : fmt::format(" ({})", doubt));
+}
+
+// How a command that failed has ended. Indented, it is code whatever it says.
+std::string outputOf(const std::optional<agents::BuildCheckResult>& result) {
+  if (!result || result->passed || text::isBlank(result->output)) return {};
+  const auto end = runtime::sanitizeToolDetail(agents::tailLines(text::trim(result->output), 15));
+  return fmt::format("\n## The end of `{}`\n\n    {}\n", result->command, text::replaceAll(end, "\n", "\n    "));
 }
 
 std::string criterionLine(const agents::CriterionResult& criterion) {
@@ -65,6 +73,7 @@ std::string localLoopSummary(std::string_view spec, const agents::BuildReport& r
     auto by = report.gateReviewer.empty() ? "" : fmt::format(" ({})", report.gateReviewer);
     summary += fmt::format("- Independent review: {}{}\n", nameOf(report.gateVerdict), by);
   }
+  summary += outputOf(report.buildResult) + outputOf(report.testResult);
   if (report.criteria && !report.criteria->empty()) {
     summary += "\n## Acceptance criteria\n\n";
     for (const auto& criterion : *report.criteria) summary += criterionLine(criterion);

@@ -248,8 +248,11 @@ TEST_F(BuildLoopTest, TheAgentHearsWhatCouldNotBeInstalled) {
 
 TEST_F(BuildLoopTest, IsNotDoneWhereItsPackagesCannotBeInstalled) {
   ON_CALL(build, prepare).WillByDefault(Return(BuildCheckResult{"npm install", "404: no-such-lib", false}));
-  EXPECT_THAT(run().unfinished(), HasSubstr("`npm install` fails"));
-  EXPECT_GT(tasks.size(), 1u);
+  EXPECT_CALL(build, review).Times(0);
+  auto report = run();
+  EXPECT_EQ(report.iterations, 3);
+  EXPECT_FALSE(report.buildPassed);
+  EXPECT_EQ(report.unfinished(), "\n- `npm install` fails");
 }
 
 TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {

@@ -536,19 +536,36 @@ TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
 
 // Agents without a network can't do it.
 TEST_F(BuildsTest, InstallPackagesWheneverTheAgentHasChangedTheirList) {
-  program("path/npm", "echo '{}' > package-lock.json; echo \"$1\" >> ~/called; [ $(grep -c install ~/called) -gt 1 ]");
-  auto next = [lists = std::vector{"{}", R"({"name":"x"})", "{}", "{}"}]() mutable {
+  program("path/npm", "echo '{}' > package-lock.json; echo \"$1\" >> ~/called; ! grep -q none package.json");
+  auto next = [lists = std::vector{R"({"none":1})", R"({"name":"x"})", "{}", "{}"}]() mutable {
     auto list = lists.front();
     if (lists.size() > 1) lists.erase(lists.begin());
     return list;
   };
+  write("app/package.json", "{}");
+  commitAll("Packages");
   agent.work = [&](auto&, const TurnTask& task) { return files::replace(task.folder / "package.json", next(), 0644); };
   roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"no"}]})";
   auto wanted = request();
   wanted.testCmd = "npm test";
   wanted.caps.maxIterations = 4;
   build(wanted);
-  EXPECT_EQ(read("called"), "install\ntest\ninstall\ntest\ninstall\ntest\ntest\n") << "the first one failed";
+  EXPECT_EQ(read("called"), "install\ninstall\ntest\ninstall\ntest\ninstall\ntest\ntest\n")
+      << "the first one failed, but not in a copy without the change";
+}
+
+// There may be no network, or its user installs it in another way.
+TEST_F(BuildsTest, GoByTheirTestsWhereNobodyCouldInstallTheProject) {
+  write("app/package.json", "{}");
+  commitAll("Packages");
+  program("path/npm", "exit 1");
+  agent.work = [](auto&, const TurnTask& task) {
+    fakes::need(files::replace(task.folder / "package.json", R"({"name":"x"})", 0644));
+    return files::replace(task.folder / "code", "done\n", 0644);
+  };
+  auto run = build(request());
+  EXPECT_EQ(reportOf(run)["iterations"], 1);
+  EXPECT_EQ(reportOf(run)["buildPassed"], true);
 }
 
 TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {

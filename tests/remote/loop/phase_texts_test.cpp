@@ -29,5 +29,13 @@ TEST(PhaseTexts, SayThatNothingCanBeTestedOnlyWhereThatIsSo) {
   }
 }
 
+TEST(PhaseTexts, SayWhyACommandHasFailed) {
+  const agents::BuildReport report{.buildResult = {{"npm install", "/home/mara/web\n404: no-such-lib\n", false}},
+                                   .testResult = {{"npm test", "4 passed", true}}};
+  EXPECT_THAT(localLoopSummary("Login", report),
+              testing::EndsWith("- Build `npm install`: failed\n- Tests `npm test`: passed\n\n"
+                                "## The end of `npm install`\n\n    local path\n    404: no-such-lib\n"));
+}
+
 }  // namespace
 }  // namespace pelora::remote
