@@ -35,7 +35,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "Each shell command begins in the folder at hand again, wherever the last one has gone.|--mcp-config|"
        R"({"mcpServers":{"pelora":{"type":"stdio","command":"bridge","args":["--mode","stdio"],"timeout":604800000}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
-       "AskUserQuestion,EnterPlanMode",
+       "AskUserQuestion,EnterPlanMode,ExitPlanMode",
        "fix"},
       {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {.command = {"bridge"}}},
        "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--settings|REFUSE|"
@@ -43,7 +43,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
        R"({"mcpServers":{"pelora":{"type":"stdio","command":"bridge","timeout":604800000}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
-       "AskUserQuestion,EnterPlanMode",
+       "AskUserQuestion,EnterPlanMode,ExitPlanMode",
        "hi"},
       {{.agent = "codex",
         .access = CLIAccess::edit,

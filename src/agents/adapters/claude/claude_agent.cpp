@@ -141,7 +141,7 @@ class ClaudeAgent : public CodingAgent {
       call.add({"--permission-prompt-tool", "mcp__pelora__request_permission"});
       // The first would reach the user as an empty request for a permission; the bridge has a tool to ask with. With a
       // plan that nobody is there to approve, it changes nothing any more.
-      call.add({"--disallowedTools", "AskUserQuestion,EnterPlanMode"});
+      call.add({"--disallowedTools", "AskUserQuestion,EnterPlanMode,ExitPlanMode"});
     }
     return call;
   }
