@@ -34,6 +34,7 @@ struct BuildReport {
   StopReason stopReason = StopReason::none;
   // With the last 40 lines of the output. The first is of the packages if those can't be installed.
   std::optional<BuildCheckResult> buildResult, testResult;
+  std::string missing;     // what of the project wasn't there, such as packages that can't be installed
   std::string agentError;  // why an iteration couldn't go on
   std::string unanswered;  // what its agent has asked or said instead of a change
   ReviewVerdict gateVerdict = ReviewVerdict::none;
@@ -68,6 +69,7 @@ struct BuildReport {
     json("stopReason", stopReason, json::OmitEmpty);
     json("buildResult", buildResult, json::OmitEmpty);
     json("testResult", testResult, json::OmitEmpty);
+    json("missing", missing, json::OmitEmpty);
     json("agentError", agentError, json::OmitEmpty);
     json("unanswered", unanswered, json::OmitEmpty);
     json("gateVerdict", gateVerdict, json::OmitEmpty);

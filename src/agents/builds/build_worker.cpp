@@ -78,9 +78,11 @@ class BuildWorker : AutoBuildDeps {
     report.lifecycleEvidence = run.build.lifecycleEvidence;
     const auto head = commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or("");
     report.keepOnlyFor(head);
-    // Where it has changed nothing, its last words mostly ask for something.
-    bool isAnswer = unanswered.empty() && report.agentError.empty() && head == run.startCommit;
-    report.unanswered = isAnswer ? runtime::withoutSecrets(tailLines(text::trim(words_), 40)) : unanswered;
+    // Where it has changed nothing, its last words mostly ask for something. They are a claim: it may say "Merged."
+    const bool isAnswer = unanswered.empty() && report.agentError.empty() && head == run.startCommit;
+    const auto said = isAnswer ? runtime::withoutSecrets(tailLines(text::trim(words_), 40)) : "";
+    report.missing = runtime::withoutSecrets(text::trim(lacks_ + uninstalled_));
+    report.unanswered = said.empty() ? unanswered : "The agent has said: " + said;
     run_->update([text = json::encode(report)](RunRecord& run) { run.build.report.text = text; });
     emitFrame(reportFrame(report));
     if (!hasBegun) return {};
@@ -160,7 +162,7 @@ class BuildWorker : AutoBuildDeps {
     auto made = leftOutOf(run_->record().folder());
     std::ranges::replace(made, '\0', '\n');
     if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
-    return persist([&] { return takeTurn(task + lacks_ + made); });
+    return persist([&] { return takeTurn(task + lacks_ + uninstalled_ + made); });
   }
 
   template <class Call>
@@ -261,11 +263,15 @@ class BuildWorker : AutoBuildDeps {
     auto installed = install(context_, command);
     if (!installed.ok && !couldBeInstalled(run)) {
       if (context_.sleep(task_.pause)) installed = install(context_, command);  // the network may have been away
+      if (context_.ended()) return {};
       if (!installed.ok) {
-        warn(fmt::format("`{}` fails without the agent's changes, too, so the tests alone decide.", command.line));
+        const auto told = fmt::format("`{}` fails here, and does so without this build's changes, too.", command.line);
+        warn(told);
+        uninstalled_ = fmt::format("\n\n{}\n{}", told, tailLines(printed(installed), 15));
         return {};
       }
     }
+    uninstalled_.clear();
     auto work = installed.ok ? snapshot() : Snapshot();  // with the versions that it has written down
     if (work) installedFor_ = work->commit;
     return BuildCheckResult{command.line, printed(installed), installed.ok};
@@ -416,6 +422,7 @@ class BuildWorker : AutoBuildDeps {
   std::string words_;                 // of the agent's last turn
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
   std::string lacks_;                 // what of the user's isn't in the worktree, for its agent
+  std::string uninstalled_;           // why the project can't be installed here, also as it was; for its agent, too
   std::string trouble_;               // what the present step waits for, or has waited for
 };
 

@@ -16,11 +16,20 @@ std::string resultLine(std::string_view what, const std::optional<agents::BuildC
   return fmt::format("- {} `{}`: failed{}\n", what, result->command, doubt.empty() ? "" : fmt::format(" ({})", doubt));
 }
 
-// How a command that failed has ended. Indented, it is code whatever it says.
-std::string outputOf(const std::optional<agents::BuildCheckResult>& result) {
-  if (!result || result->passed || text::isBlank(result->output)) return {};
-  const auto end = runtime::sanitizeToolDetail(agents::tailLines(text::trim(result->output), 15));
-  return fmt::format("\n## The end of `{}`\n\n    {}\n", result->command, text::replaceAll(end, "\n", "\n    "));
+// What a program has said in the end. Indented, it is code whatever it says.
+std::string section(std::string_view title, std::string_view said) {
+  if (text::isBlank(said)) return {};
+  const auto end = runtime::sanitizeToolDetail(agents::tailLines(text::trim(said), 15));
+  return fmt::format("\n## {}\n\n    {}\n", title, text::replaceAll(end, "\n", "\n    "));
+}
+
+std::string whyItFailed(const agents::BuildReport& report) {
+  std::string why;
+  for (const auto* result : {&report.buildResult, &report.testResult}) {
+    if (*result && !(*result)->passed)
+      why += section(fmt::format("The end of `{}`", (*result)->command), (*result)->output);
+  }
+  return why + (report.buildPassed && report.testsPassed ? "" : section("Missing on this device", report.missing));
 }
 
 std::string criterionLine(const agents::CriterionResult& criterion) {
@@ -73,7 +82,7 @@ std::string localLoopSummary(std::string_view spec, const agents::BuildReport& r
     auto by = report.gateReviewer.empty() ? "" : fmt::format(" ({})", report.gateReviewer);
     summary += fmt::format("- Independent review: {}{}\n", nameOf(report.gateVerdict), by);
   }
-  summary += outputOf(report.buildResult) + outputOf(report.testResult);
+  summary += whyItFailed(report);
   if (report.criteria && !report.criteria->empty()) {
     summary += "\n## Acceptance criteria\n\n";
     for (const auto& criterion : *report.criteria) summary += criterionLine(criterion);

@@ -490,7 +490,7 @@ TEST_F(BuildsTest, TellWhatTheAgentHasSaidInsteadOfAChange) {
     task.output("Running opencode with a model...\n\n> read: shop.c\n  (done: read: shop.c)\nEuros or francs?\n");
     return {};
   };
-  EXPECT_EQ(reportOf(build(request()))["unanswered"], "Euros or francs?");
+  EXPECT_EQ(reportOf(build(request()))["unanswered"], "The agent has said: Euros or francs?");
 }
 
 // The agent hears of it before it works for nothing.
@@ -558,7 +558,7 @@ TEST_F(BuildsTest, InstallPackagesWheneverTheAgentHasChangedTheirList) {
 TEST_F(BuildsTest, GoByTheirTestsWhereNobodyCouldInstallTheProject) {
   write("app/package.json", "{}");
   commitAll("Packages");
-  program("path/npm", "exit 1");
+  program("path/npm", "echo no network; exit 1");
   agent.work = [](auto&, const TurnTask& task) {
     fakes::need(files::replace(task.folder / "package.json", R"({"name":"x"})", 0644));
     return files::replace(task.folder / "code", "done\n", 0644);
@@ -566,6 +566,8 @@ TEST_F(BuildsTest, GoByTheirTestsWhereNobodyCouldInstallTheProject) {
   auto run = build(request());
   EXPECT_EQ(reportOf(run)["iterations"], 1);
   EXPECT_EQ(reportOf(run)["buildPassed"], true);
+  EXPECT_EQ(reportOf(run)["missing"],
+            "`npm install` fails here, and does so without this build's changes, too.\nno network");
 }
 
 TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {

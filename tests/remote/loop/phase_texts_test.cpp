@@ -31,10 +31,12 @@ TEST(PhaseTexts, SayThatNothingCanBeTestedOnlyWhereThatIsSo) {
 
 TEST(PhaseTexts, SayWhyACommandHasFailed) {
   const agents::BuildReport report{.buildResult = {{"npm install", "/home/mara/web\n404: no-such-lib\n", false}},
-                                   .testResult = {{"npm test", "4 passed", true}}};
+                                   .testResult = {{"npm test", "4 passed", true}},
+                                   .missing = "data.csv"};
   EXPECT_THAT(localLoopSummary("Login", report),
               testing::EndsWith("- Build `npm install`: failed\n- Tests `npm test`: passed\n\n"
-                                "## The end of `npm install`\n\n    local path\n    404: no-such-lib\n"));
+                                "## The end of `npm install`\n\n    local path\n    404: no-such-lib\n\n"
+                                "## Missing on this device\n\n    data.csv\n"));
 }
 
 }  // namespace
