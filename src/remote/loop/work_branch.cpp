@@ -91,8 +91,10 @@ std::string publishedBase(const CodeAgentLocalLoopRun& phase) {
 Result<> checkWorkBranchIsFree(const Context& context, const fs::path& clone, const CodeAgentLocalLoopRun& phase) {
   const auto published = TRY(publishedWork(context, clone, phase));
   if (published.empty() || isReplaceable(context, clone, phase, published)) return {};
-  return fail("{} has other work already: merge what you want of that branch, delete it, and start this step again",
-              text::trim(phase.workBranch));
+  return fail(
+      "{} has other work already. If another device has built this there, delete the branch, else merge what you want "
+      "of it first. Then start this step again",
+      text::trim(phase.workBranch));
 }
 
 Result<std::string> resultOf(const Context& context, const agents::RunRecord& run) {
