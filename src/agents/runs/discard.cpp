@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "agents/access/project_python.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
@@ -65,15 +66,37 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   return {};
 }
 
+// Whether all there is a copy of the user's own, or was written by a container, such as a database.
+bool isNoWork(const fs::path& path, const fs::path& users) {
+  struct stat own {
+  }, original{};
+  if (::lstat(path.c_str(), &own) != 0) return true;
+  if (S_ISDIR(own.st_mode)) {
+    if (own.st_uid != ::getuid() || isPythonEnvironment(path)) return true;  // nor can the first be moved
+    std::error_code unreadable;
+    const fs::directory_iterator entries(path, unreadable);
+    return std::all_of(begin(entries), end(entries),
+                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename()); });
+  }
+  if (S_ISLNK(own.st_mode)) return isThere(users);
+  return ::stat(users.c_str(), &original) == 0 && own.st_mtim.tv_sec == original.st_mtim.tv_sec &&
+         own.st_mtim.tv_nsec == original.st_mtim.tv_nsec;  // copies are as old, but may name another folder
+}
+
 void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
   if (!isWorktree(context, run, run.worktreeDir)) return;
-  auto packages = ignoredDepsOf(context, run.worktreeDir).folders;
+  auto [worktree, packages, others, environments] = ignoredDepsOf(context, run.worktreeDir);
+  const auto checkout = checkoutOf(context, run.workspace);
   const bool mayGoOn = isThreadTurn(run) || run.remoteSessionID != 0;  // from a phone
   if (mayGoOn && !packages.empty()) {
     // The agent may have installed what no copy would bring back, and its sandbox may have no network.
     if (dependencyManifestsDifferFromBase(context, run.workspace, run.branch)) return;
-    const auto checkout = checkoutOf(context, run.workspace);
     std::erase_if(packages, [&](const fs::path& folder) { return !dirExists(checkout / folder); });
+  }
+  for (const auto& other : others) {
+    bool isCopy =
+        dirExists(worktree / other) && dirExists(checkout / other) && isNoWork(worktree / other, checkout / other);
+    if (isCopy) packages.push_back(other.parent_path());  // its path ends with "/"
   }
   for (const auto& folder : packages) {
     if (auto rest = renameAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);
@@ -109,22 +132,6 @@ void removeSubmodules(Bridge& bridge, const Context& context, const RunRecord& r
     fs::create_directory(worktree / module, failed);
     deleteLater(bridge, *rest);
   }
-}
-
-// Whether all there is a copy of the user's own, or was written by a container, such as a database.
-bool isNoWork(const fs::path& path, const fs::path& users) {
-  struct stat own {
-  }, original{};
-  if (::lstat(path.c_str(), &own) != 0) return true;
-  if (S_ISDIR(own.st_mode)) {
-    if (own.st_uid != ::getuid()) return true;  // nor can it be moved
-    std::error_code unreadable;
-    const fs::directory_iterator entries(path, unreadable);
-    return std::all_of(begin(entries), end(entries),
-                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename()); });
-  }
-  return ::lstat(users.c_str(), &original) == 0 && own.st_size == original.st_size &&
-         own.st_mtim.tv_sec == original.st_mtim.tv_sec && own.st_mtim.tv_nsec == original.st_mtim.tv_nsec;
 }
 
 // Files that git ignores, such as settings or a table that the agent has made, may be the very result of a run.

@@ -53,9 +53,9 @@ struct Packages {
 };
 
 // Poetry and Pipenv have an environment for each folder, which lies elsewhere, unless there is a ".venv".
-std::vector<PythonProject> partsWithPython(const Context& context, const fs::path& checkout) {
-  std::vector<PythonProject> parts;
-  if (checkout.empty()) return parts;
+std::vector<Copy> environmentsElsewhere(const Context& context, const fs::path& checkout) {
+  std::vector<Copy> environments;
+  if (checkout.empty()) return environments;
   const auto tracked = gitRun(context, checkout, {"ls-files", "-z", ":(glob)**/poetry.lock", ":(glob)**/Pipfile"});
   std::set<fs::path> lists{"poetry.lock", "Pipfile"};  // which some projects ignore
   for (const auto name : listedNames(tracked.output)) lists.emplace(name);
@@ -65,23 +65,24 @@ std::vector<PythonProject> partsWithPython(const Context& context, const fs::pat
     const auto* question = list.filename() == "Pipfile" ? "pipenv --venv" : "poetry env info --path";
     const auto found = runShellCommand(context, folder, fmt::format("{} 2>/dev/null", question));
     const fs::path python = text::trimmed(found.output);
-    if (found.ok && isPythonEnvironment(python)) parts.push_back({list.parent_path(), python});
+    if (found.ok && isPythonEnvironment(python)) environments.push_back({python, list.parent_path()});
   }
-  return parts;
+  return environments;
 }
 
 // `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
 Packages packagesFor(const Bridge& bridge, const Context& context, const RunRecord& run, const std::string& start) {
   if (run.isInContainer() || worksInCheckout(run)) return {};
-  Packages packages{ignoredDepsOf(context, run.workspace),
-                    dependencyManifestsDifferFromBase(context, run.workspace, start),
-                    variablesOfShellIn(context, run.workspace)};
+  auto shells = variablesOfShellIn(context, run.workspace);
+  constexpr auto python = FolderVariables::python;
+  const auto active =
+      shells && shells->here.contains(python) ? fs::path(shells->here.at(python)) : activePythonEnvironment();
+  Packages packages{ignoredDepsOf(context, run.workspace, active),
+                    dependencyManifestsDifferFromBase(context, run.workspace, start), std::move(shells)};
   packages.areNone = packages.users.folders.empty() && isWithin(run.workspace, bridge.config()->dataFolder());
   packages.areYarns = std::ranges::find(packages.users.others, ".pnp.cjs") != packages.users.others.end();
-  constexpr auto python = FolderVariables::python;
-  if (packages.shells && packages.shells->here.contains(python))
-    packages.users.python = packages.shells->here.at(python);
-  packages.users.parts = partsWithPython(context, packages.users.checkout);
+  for (auto& environment : environmentsElsewhere(context, packages.users.checkout))
+    packages.users.environments.push_back(std::move(environment));
   return packages;
 }
 

@@ -1,20 +1,12 @@
 #include "agents/worktrees/dependencies.h"
 
-#include <fcntl.h>
-#include <linux/fs.h>
-#include <sys/ioctl.h>
-#include <sys/sendfile.h>
-#include <sys/stat.h>
-
 #include <array>
-#include <atomic>
 #include <set>
 
 #include "agents/access/path_scope.h"
 #include "agents/access/project_python.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
-#include "agents/worktrees/python_environment.h"
 #include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/shell_command.h"
@@ -25,14 +17,23 @@ namespace pelora::agents {
 
 namespace {
 
+// Folders of packages come however large they are, never reach a commit, and go when the run has ended. So does what
+// Cargo and Maven build, but none of that comes along.
 constexpr auto buildFolder = "target";
-constexpr std::array dependencyFolders = {"node_modules", "vendor", "deps", ".nuxt", buildFolder, ".venv", "venv"};
-constexpr std::array madeByTools = {"build",         "dist",        "out",    "coverage", "__pycache__",
-                                    ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
-                                    ".ruff_cache",   ".tox",        ".turbo", ".direnv",  shellFolder};
-bool isMadeAgain(std::string_view name) {
-  return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools) ||
-         name.ends_with(".tsbuildinfo");  // by which TypeScript takes "dist" for built, where it isn't there
+constexpr std::array packageFolders = {"node_modules", "vendor", "deps", "_opam",
+                                       ".pixi",        ".venv",  "venv", buildFolder};
+// What is built from the project's own code, and by which tools know that it is, doesn't come at all.
+constexpr std::array builtFolders = {"build",         "dist",        "out",    "coverage", "__pycache__",
+                                     ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
+                                     ".ruff_cache",   ".tox",        ".turbo", ".direnv",  shellFolder};
+constexpr auto builtNote = ".tsbuildinfo";
+
+bool isOfPackages(const fs::path& path) {
+  return std::ranges::any_of(path, [](const fs::path& part) { return text::isOneOf(part.native(), packageFolders); });
+}
+bool isBuilt(const fs::path& path) {
+  return path.extension() == builtNote ||
+         std::ranges::any_of(path, [](const fs::path& part) { return text::isOneOf(part.native(), builtFolders); });
 }
 
 constexpr auto hidingFile = ".gitignore";
@@ -57,62 +58,17 @@ void findGitFiles(const fs::path& root, const fs::path& parent, GitFiles& found)
   }
 }
 
-// Where the copy of `path` is; empty if it isn't copied.
-fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
-  for (const auto& [original, own] : copied) {
-    if (isWithin(path, original)) return (own / path.lexically_relative(original)).lexically_normal();
-  }
-  return {};
-}
-
-// False when the disk is full.
-bool copyFile(const fs::path& original, const fs::path& own) {
-  Descriptor from(::open(original.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
-  struct stat status {};
-  if (!from || ::fstat(from.number(), &status) != 0) return true;  // the user can't use it either
-  Descriptor to(::open(own.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, status.st_mode & 0777));
-  if (!to) return errno == EEXIST;
-  if (::ioctl(to.number(), FICLONE, from.number()) == 0) return true;  // both share the content until one changes it
-  ssize_t sent = 1;
-  while (sent > 0) sent = ::sendfile(to.number(), from.number(), nullptr, 1 << 30);
-  return sent == 0;
-}
-
-// Links to packages of the same workspace lead to the worktree's own ones afterwards, so that tests run the agent's
-// code. Other projects that links lead to are copied, too: they are added to `folders`.
-void copyLink(const fs::path& link, const fs::path& own, std::vector<Copy>& folders, std::vector<Copy>& files) {
-  std::error_code failed;
-  auto target = (link.parent_path() / fs::read_symlink(link, failed)).lexically_normal();
-  auto place = placeOf(folders, target);
-  if (place.empty()) {
-    target = fs::canonical(link, failed);
-    place = placeOf(folders, target);
-  }
-  if (!place.empty()) {
-    fs::create_symlink(place.lexically_relative(own.parent_path()), own, failed);
-  } else if (fs::is_directory(target, failed)) {
-    fs::create_directory(own, failed);
-    folders.push_back({target, own});
-  } else if (fs::is_regular_file(target, failed)) {
-    files.push_back({target, own});
-  }
-}
-
 // False when there is too little room.
-bool copyPackages(const Context& context, const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
-  auto original = checkout / folder, own = worktree / folder;
+bool copyPackages(const Context& context, const Copy& checkout, const fs::path& folder) {
+  const auto original = checkout.original / folder, own = checkout.own / folder;
   bool isHalfMade = files::read(own / hidingFile).value_or("") == hidesHalfMade;
-  if ((isThere(own) && !isHalfMade) || leadsOut(worktree, folder.parent_path())) return true;
-  if (isPythonEnvironment(original)) {
-    makePythonEnvironment({checkout, original}, {worktree, own});
-    return true;
-  }
+  if ((isThere(own) && !isHalfMade) || leadsOut(checkout.own, folder.parent_path())) return true;
   std::error_code failed;  // then the agent installs what it needs
   fs::remove_all(own, failed);
   fs::create_directories(own, failed);
   if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return false;
   // What an agent builds would take the place of what the user has built, and pass for it.
-  bool isWhole = own.filename() == buildFolder || copyFolder(context, {checkout, worktree}, {original, own});
+  bool isWhole = own.filename() == buildFolder || copyFiles(context, {checkout}, {{original, own}});
   if (isWhole && files::replace(own / hidingFile, hidesAll, 0644)) return true;
   if (context.ended()) return true;  // nobody waits until that is deleted: whoever goes on there makes it anew
   fs::remove_all(own, failed);
@@ -136,83 +92,108 @@ Finished listIgnored(const Context& context, const fs::path& folder) {
 struct Part {
   fs::path path;
   std::uintmax_t bytes = 0;
-  std::vector<fs::path> files = {};
+  std::vector<std::string> secrets = {};
 };
-constexpr std::uintmax_t mostBytes = 50 << 20;  // of all parts
+constexpr std::uintmax_t mostBytes = 500 << 20;  // of all parts
 
-// What git ignores in the checkout, and of ignored folders each entry; the smallest first.
-std::vector<Part> otherPartsOf(const PackageFolders& users) {
-  constexpr std::size_t most = 10'000;
-  std::vector<Part> parts;
-  std::vector<fs::path> served;
-  std::vector<std::pair<fs::path, std::size_t>> paths;  // with their parts
-  for (const auto& path : users.others) {
-    paths.emplace_back(path, parts.size());
-    parts.push_back({path});
+// What git ignores in the checkout besides packages.
+struct Others {
+  const fs::path& checkout;
+  std::vector<Part> parts = {};       // of ignored folders each entry; the smallest first
+  std::vector<fs::path> served = {};  // folders of running servers, such as a database: of no use without them
+  std::size_t filesLeft = 100'000;    // to look at
+
+  explicit Others(const PackageFolders& users) : checkout(users.checkout) {
+    for (const auto& path : users.others) addFrom(path);
+    std::erase_if(parts, [&](const Part& part) {
+      return std::ranges::any_of(served, [&](const fs::path& folder) { return isWithin(part.path, folder); });
+    });
+    std::ranges::sort(parts, {}, &Part::bytes);
   }
-  std::error_code failed;
-  for (std::size_t i = 0; i < paths.size(); ++i) {
-    const auto [path, part] = paths[i];
-    const fs::directory_entry original(users.checkout / path, failed);
-    // What a link leads to is the user's alone, and so is the history of another repository.
-    if (original.is_symlink(failed) || path.filename() == ".git") continue;
-    if (original.is_socket(failed)) served.push_back(path.parent_path());
-    if (original.is_regular_file(failed)) {
-      parts[part].bytes += original.file_size(failed);
-      parts[part].files.push_back(path);
-    }
-    if (isMadeAgain(path.filename().native()) || isPythonEnvironment(original)) continue;
-    if (!original.is_directory(failed)) continue;
-    const auto known = paths.size();
+
+ private:
+  void addFrom(const fs::path& path) {
+    constexpr std::size_t most = 10'000;
+    std::error_code failed;
+    const fs::directory_entry original(checkout / path, failed);
+    if (!original.is_directory(failed) || isPythonEnvironment(original)) return add(path);
+    if (original.is_symlink(failed)) return;
+    std::vector<fs::path> names;
     fs::directory_iterator entry(original, failed), end;
-    for (; entry != end && paths.size() < most; entry.increment(failed)) {
-      const bool isPart = i < users.others.size();
-      paths.emplace_back(path / entry->path().filename(), isPart ? parts.size() : part);
-      if (isPart) parts.push_back({paths.back().first});
-    }
-    if (entry == end) continue;
-    paths.resize(known);
-    parts[part].bytes += mostBytes + 1;
+    for (; entry != end && names.size() < most; entry.increment(failed)) names.push_back(entry->path().filename());
+    if (entry != end) return parts.push_back({path, mostBytes + 1});
+    for (const auto& name : names) add(path / name);
   }
-  // The files of a running server, such as a database, are of no use without it. Programs find it in the checkout.
-  std::erase_if(parts, [&](const Part& part) {
-    return std::ranges::any_of(served, [&](const fs::path& folder) { return isWithin(part.path, folder); });
-  });
-  std::ranges::sort(parts, {}, &Part::bytes);
-  return parts;
-}
+
+  // Counts all that a copy would have, also behind links that lead out of the checkout. What the part itself links to
+  // is the user's alone.
+  void add(const fs::path& path) {
+    Part part{path};
+    std::vector<fs::path> found{checkout / path};
+    std::error_code failed;
+    if (fs::is_symlink(found.front(), failed)) return;
+    for (std::size_t i = 0; i < found.size() && part.bytes <= mostBytes; ++i) {
+      const fs::directory_entry entry(fs::path(found[i]), failed);
+      const auto below = entry.path().lexically_relative(checkout);
+      if (entry.is_symlink(failed)) {
+        auto target = fs::canonical(entry, failed);
+        if (!failed && !isWithin(target, checkout)) found.push_back(std::move(target));
+      } else if (entry.is_socket(failed)) {
+        served.push_back(i == 0 ? path.parent_path() : path);
+      } else if (entry.is_regular_file(failed)) {
+        part.bytes += entry.file_size(failed);
+        bool isBelow = *below.begin() != "..";  // rather than behind a link
+        if (isBelow && looksSecret(below.string())) part.secrets.push_back("/" + below.string());
+      } else if (entry.is_directory(failed) && !isPythonEnvironment(entry)) {
+        fs::directory_iterator child(entry, failed), end;
+        for (; child != end && filesLeft > 0; child.increment(failed), --filesLeft) found.push_back(child->path());
+        if (child != end) part.bytes = mostBytes + 1;
+      }
+    }
+    parts.push_back(std::move(part));
+  }
+};
 
 // Copies files such as ".env" or "data/sample.csv", without which many projects don't run. Returns what is too large.
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
-  std::vector<fs::path> files, missing;
+  const Others others(users);
+  std::vector<Copy> places{{users.checkout, worktree}}, copies;
+  std::vector<fs::path> fitting, missing;
   std::vector<std::string> secrets;
   std::uintmax_t bytes = 0;
-  for (const auto& part : otherPartsOf(users)) {
+  for (const auto& part : others.parts) {
     bytes += part.bytes;
-    if (bytes <= mostBytes)
-      files.insert(files.end(), part.files.begin(), part.files.end());
-    else if (!isThere(worktree / part.path))
-      missing.push_back(part.path);
+    if (!isThere(worktree / part.path)) (bytes <= mostBytes ? fitting : missing).push_back(part.path);
+  }
+  // Settings that name what doesn't come, such as a database, lead to it in the checkout.
+  for (const auto& stays : {others.served, missing}) {
+    for (const auto& path : stays) places.push_back({worktree / path, users.checkout / path});
   }
   // The worktree's branch may ignore fewer files, and would commit the others.
-  const auto ignored = ignoredAmong(context, worktree, files);
+  const auto ignored = ignoredAmong(context, worktree, fitting);
+  // Folders get their names when they are whole: git ignores all beside them.
+  auto draftOf = [&](const fs::path& original) {
+    const auto own = worktree / original.lexically_relative(users.checkout);
+    return dirExists(original) ? own.parent_path() / (std::string(Draft::prefix) += own.filename()) : own;
+  };
   std::error_code failed;
-  for (const auto& path : files) {
-    const auto original = users.checkout / path, own = worktree / path;
-    if (!ignored.contains(path) || isThere(own) || leadsOut(worktree, path.parent_path())) continue;
-    // What tools have made for the checkout, such as a Makefile, would build that instead of the worktree.
-    bool isOfTool = files::read(original).value_or("").find(users.checkout.native()) != std::string::npos;
-    // A compiled module only tells those who debug it where its source lay.
-    bool isModule = path.extension() == ".so";
-    if (isOfTool && !isModule && !path.filename().native().starts_with(".env")) continue;
-    fs::create_directories(own.parent_path(), failed);
-    if (!copyFile(original, own)) {  // the disk is full
-      fs::remove(own, failed);
+  for (const auto& part : others.parts) {
+    const auto& path = part.path;
+    if (!ignored.contains(path) || leadsOut(worktree, path.parent_path())) continue;
+    copies.push_back({users.checkout / path, draftOf(users.checkout / path)});
+    fs::remove_all(copies.back().own, failed);
+    fs::create_directories(worktree / path.parent_path(), failed);
+    secrets.insert(secrets.end(), part.secrets.begin(), part.secrets.end());
+  }
+  const bool isWhole = copyFiles(context, places, copies);
+  for (const auto& [original, draft] : copies) {
+    const auto path = original.lexically_relative(users.checkout);
+    if (isWhole || fileExists(draft)) {
+      fs::rename(draft, worktree / path, failed);
+    } else {
+      fs::remove_all(draft, failed);
       missing.push_back(path);
-      continue;
     }
-    fs::last_write_time(own, fs::last_write_time(original, failed), failed);  // so that nothing passes for just built
-    if (looksSecret(path.string())) secrets.push_back("/" + path.string());
   }
   // An agent may write `.gitignore` anew, and would commit them.
   orLog("hide secrets", excludeFromGit(context, worktree, std::move(secrets)));
@@ -305,42 +286,6 @@ bool leadsOut(const fs::path& worktree, const fs::path& below) {
   return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
 }
 
-bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder) {
-  constexpr std::uintmax_t roomLeft = 1 << 30;
-  std::vector<Copy> folders{checkout, folder}, files;
-  for (std::size_t i = 1; i < folders.size(); ++i) {
-    const auto [original, own] = folders[i];
-    std::error_code failed;
-    fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
-    for (; entry != end(entry); entry.increment(failed)) {
-      const auto& path = entry->path();
-      fs::path place = own.native() + path.native().substr(original.native().size());
-      auto name = path.filename();
-      if (name == ".cache" || (name == ".git" && entry.depth() == 0)) {  // another project's repository
-        entry.disable_recursion_pending();
-      } else if (entry->is_symlink(failed)) {
-        copyLink(path, place, folders, files);
-      } else if (entry->is_regular_file(failed)) {
-        files.push_back({path, std::move(place)});
-      } else if (entry->is_directory(failed)) {
-        fs::create_directory(place, failed);
-      }
-    }
-  }
-  std::atomic<std::size_t> next = 0;
-  std::atomic<bool> isWhole = true;
-  auto copyRest = [&](const Context& context) {
-    for (std::size_t i; (i = next++) < files.size() && isWhole;) {
-      bool hasRoom = i % 100 != 0 || files::freeDiskBytesAt(folder.own) > roomLeft;
-      if (!hasRoom || context.ended() || !copyFile(files[i].original, files[i].own)) isWhole = false;
-    }
-  };
-  Tasks beside(context);
-  for (int i = 0; i < 3; ++i) (void)beside.start("copy packages", copyRest);  // fewer do, too
-  copyRest(context);
-  return beside.finish(context) && isWhole;
-}
-
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree) {
   const auto listed = listIgnored(context, worktree);
   TRY(successOf(listed));
@@ -349,7 +294,7 @@ Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::pa
   auto ignored = listedNames(listed.output);
   std::erase_if(ignored, [&](std::string_view path) {
     return hooks.starts_with(path) || path.starts_with(hooks) || isPythonEnvironment(worktree / path) ||
-           std::ranges::any_of(text::split(path, "/"), isMadeAgain);
+           isOfPackages(path) || isBuilt(path);
   });
   return std::vector<fs::path>(ignored.begin(), ignored.end());
 }
@@ -367,18 +312,20 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
   return fs::is_directory(fs::symlink_status(worktree / part, unreadable)) ? worktree / part : worktree;
 }
 
-PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
-  PackageFolders users{checkoutOf(context, workspace), {}, {}, activePythonEnvironment()};
+PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace, const fs::path& activePython) {
+  PackageFolders users{checkoutOf(context, workspace), {}, {}};
   std::error_code unreadable;
   const auto home = fs::weakly_canonical(product::homeFolder(), unreadable);
   if (isWithin(home, users.checkout)) return {};  // all but the dotfiles are keys and other projects
   const auto ignored = listIgnored(context, users.checkout).output;
   for (const fs::path path : listedNames(ignored)) {
     const auto folder = path.has_filename() ? path : path.parent_path();  // or a link to one
-    bool isOfPackages =
-        text::isOneOf(folder.filename().native(), dependencyFolders) || isPythonEnvironment(users.checkout / folder);
-    if (isOfPackages && dirExists(users.checkout / folder)) users.folders.push_back(folder);
+    bool isWanted =
+        isPythonEnvironment(users.checkout / folder) || (isOfPackages(folder) && !isBuilt(folder.filename()));
+    if (isWanted && dirExists(users.checkout / folder)) users.folders.push_back(folder);
   }
+  bool needsIt = !activePython.empty() && pythonEnvironmentOf(users.checkout).empty() && usesPip(users.checkout);
+  if (needsIt) users.environments.push_back({activePython, ""});
   users.others = ignoredWorkIn(context, users.checkout).value_or(std::vector<fs::path>());
   return users;
 }
@@ -387,16 +334,13 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
   if (users.checkout.empty()) return {};
   auto missing = copyOthers(context, users, worktree);
   for (const auto& folder : users.folders) {
-    if (!copyPackages(context, users.checkout, worktree, folder)) missing.push_back(folder);
+    if (!copyPackages(context, {users.checkout, worktree}, folder)) missing.push_back(folder);
   }
-  for (const auto& [part, python] : users.parts) {
-    const auto own = worktree / part / ".venv";
-    if (!dirExists(worktree / part) || isThere(own) || leadsOut(worktree, part)) continue;
-    makePythonEnvironment({users.checkout, python}, {worktree, own});
+  for (const auto& [python, part] : users.environments) {
+    const auto own = worktree / part / ".venv";  // where an agent may have put a link
+    if (!dirExists(own.parent_path()) || isThere(own) || leadsOut(worktree, part)) continue;
+    makePythonEnvironment({users.checkout, worktree}, {python, own});
   }
-  const auto python = worktree / ".venv";  // where an agent may have put a link
-  bool needsIt = !users.python.empty() && pythonEnvironmentOf(worktree).empty() && !isThere(python);
-  if (needsIt && usesPip(worktree)) makePythonEnvironment({users.checkout, users.python}, {worktree, python});
   return missing;
 }
 

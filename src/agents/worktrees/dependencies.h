@@ -9,17 +9,20 @@
 
 // What builds need and git ignores: packages, such as node_modules, settings, such as ".env", and data. A new worktree
 // gets copies of those in the user's checkout, so that an agent can build at once and change them.
+//
+// All comes whole and in the same way, but for what was built from the checkout's own code: an agent's tests would run
+// that. Only packages may be large.
 namespace pelora::agents {
 
 // What git ignores in a checkout, as paths below it.
 struct PackageFolders {
   fs::path checkout;
-  std::vector<fs::path> folders;          // of packages, or build output
-  std::vector<fs::path> others;           // as of ignoredWorkIn()
-  fs::path python = {};                   // the environment that is active there; may lie elsewhere
-  std::vector<PythonProject> parts = {};  // which a tool has made for parts of the checkout, and keeps elsewhere
+  std::vector<fs::path> folders;        // of packages, or build output
+  std::vector<fs::path> others;         // as of ignoredWorkIn()
+  std::vector<Copy> environments = {};  // of Python, which lie elsewhere; each belongs to a folder below the checkout
 };
-PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
+PackageFolders ignoredDepsOf(const Context& context, const fs::path& workspace,
+                             const fs::path& activePython = activePythonEnvironment());
 
 // Copies those that `worktree` lacks, packages hidden from git. Returns what isn't there: packages when the disk is
 // nearly full, as 1 GiB stays free, and others that are large.
@@ -27,15 +30,6 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
 
 // Ignored files and folders that no tool can make again, such as settings, as paths below the worktree.
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree);
-
-// A folder or file of the user's, and where its copy belongs.
-struct Copy {
-  fs::path original, own;
-};
-
-// Copies a folder of the checkout. Links to what is copied, too, lead to the copy afterwards. False when the context
-// ended or the disk is nearly full: 1 GiB stays free.
-bool copyFolder(const Context& context, const Copy& checkout, const Copy& folder);
 
 // Whether a link that an agent has made leads out of the worktree.
 bool leadsOut(const fs::path& worktree, const fs::path& below);

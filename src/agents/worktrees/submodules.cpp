@@ -46,7 +46,7 @@ Result<> copySubmodule(const Context& context, const Copy& module, const fs::pat
   const auto draft = place.path() / own.filename(), git = draft / ".git";
   std::error_code failed;
   for (const auto* folder : {"objects", "refs"}) fs::create_directories(git / folder, failed);
-  if (!copyFolder(context, module, {original / "objects", git / "objects"})) return fail("there is no room");
+  if (!copyFiles(context, {module}, {{original / "objects", git / "objects"}})) return fail("there is no room");
   fs::copy_file(original / "shallow", git / "shallow", failed);  // if it has its last commits only
   TRY(files::replace(git / "packed-refs", published.empty() ? "" : published + "\n", 0644));
   TRY(files::replace(git / "config", settingsAmong(context, original / "config", copiedSettings), 0644));

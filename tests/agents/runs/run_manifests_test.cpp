@@ -252,6 +252,11 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
   user.write(worktree / "vendor/own", "the agent's");
   user.write(worktree / "data/node_modules/lib/index", "installed");
   user.write(worktree / ".venv/.gitignore", "*\n");
+  for (const auto* file : {"samples/.gitignore", "tables/.gitignore"}) {
+    for (const auto& folder : {user.repository, worktree}) user.write(folder / file, "*\n");
+    fs::last_write_time(worktree / file, fs::last_write_time(user.repository / file));
+  }
+  user.write(worktree / "tables/new", "the agent's");
   auto clear = [&] {
     removeUnused(*user.bridge, user.patience, runs, worktree);
     return !fs::exists(worktree / "data/node_modules") && !fs::exists(worktree / ".venv");
@@ -259,6 +264,8 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
   EXPECT_FALSE(clear());
   finish(*run);
   EXPECT_TRUE(clear());
+  EXPECT_FALSE(fs::exists(worktree / "samples")) << "the checkout has the same";
+  EXPECT_TRUE(fs::exists(worktree / "tables/new"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? vendor/");
 
   run->update([](RunRecord& run) { run.remoteSessionID = 5; });  // somebody may go on from a phone

@@ -160,31 +160,40 @@ TEST_F(Worktrees, LackTheLargeFilesThatTheUsersCheckoutLacks) {
 }
 
 TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
-  user.write("app/.gitignore", ".env*\nMakefile\n*.o\n*.so\n/data/\n*.tsbuildinfo\n/deps/\n.nuxt\n");
+  user.write("app/.gitignore", ".env*\nMakefile\n*.o\n*.so\n/data/\n*.tsbuildinfo\n/deps/\n/vendor/bundle/\n/store/\n");
   user.commitAll("Ignore");
   user.write("app/.gitignore", "notes\n" + user.read("app/.gitignore"));  // which the branch would commit
+  const auto checkout = user.repository.string();
+  const std::string module = "\177ELF" + std::string(1, '\0') + checkout;
   struct Case {
     const char* file;
     std::string content;
     bool comes;
   };
-  const Case cases[] = {{".env", "DATA=" + user.repository.string(), true},
-                        {"web/.env.local", "A=1", true},
+  const Case cases[] = {{"web/.env.local", "A=1", true},
                         {"data/raw/sample.csv", "1,2\n", true},
                         {"tsconfig.tsbuildinfo", "{}", false},  // "dist" is built, but it isn't there
-                        {"data/all.csv", std::string(51 << 20, '1'), false},
                         {"data/cache/package/whole", "a tool would believe it", false},
-                        {"data/cache/package/large", std::string(51 << 20, '1'), false},
                         {"data/database/table", "of a running server", false},
-                        {"fast.so", "compiled in " + user.repository.string(), true},
+                        {"fast.so", module, true},
                         {"deps/icons/.git/HEAD", "by which Mix knows the version", true},
-                        {".nuxt/eslint.config.mjs", "written by npm install", true},
-                        {"Makefile", "all:\n\tmake -C " + user.repository.string(), false},
+                        {"vendor/bundle/ruby/rack.rb", "written by bundle install", true},
+                        {"store/lib/dist/index.js", "a package's own", true},
+                        {"store/other/.git", "gitdir: the user's worktree", false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
+  for (const auto* large : {"data/all.csv", "data/cache/package/large"}) {
+    user.write(user.repository / large, "");
+    fs::resize_file(user.repository / large, 501 << 20);
+  }
+  const auto text = "A={0}/data/raw\nB={1}/data/database\nC={1}/data/all.csv\nD={1}-old\n";
+  for (const auto* file : {".env", "Makefile"})
+    user.write(user.repository / file, fmt::format(fmt::runtime(text), checkout, checkout));
   ASSERT_EQ(::mknod((user.repository / "data/database/socket").c_str(), S_IFSOCK | 0600, 0), 0);
   user.write("app/code.o", "built");
   fs::last_write_time(user.repository / "code.o", fs::file_time_type::clock::now() - 1h);
+  user.write("cache/lib/index", "kept by a tool for all projects");
+  fs::create_directory_symlink(user.home() / "cache/lib", user.repository / "store/lib/linked");
   fs::create_directory_symlink(user.home(), user.repository / "data/linked");
   const auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-1")));
   EXPECT_THAT(copyIgnoredDeps(user.patience, ignoredDepsOf(user.patience, user.repository), worktree),
@@ -192,9 +201,14 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   for (const auto& [file, content, comes] : cases) {
     EXPECT_EQ(user.read(worktree / file), comes ? content : "(none)") << file;
   }
+  for (const auto* file : {".env", "Makefile"}) {
+    EXPECT_EQ(user.read(worktree / file), fmt::format(fmt::runtime(text), worktree.string(), checkout)) << file;
+  }
   EXPECT_LT(fs::last_write_time(worktree / "code.o"), fs::last_write_time(worktree / "code"))
       << "it would pass for new";
   EXPECT_FALSE(fs::exists(worktree / "data/linked"));
+  EXPECT_FALSE(fs::is_symlink(worktree / "store/lib/linked"));
+  EXPECT_TRUE(fs::exists(worktree / "store/lib/linked/index"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
   user.write(worktree / ".gitignore", "data\n");  // an agent may forget the rest
   EXPECT_THAT(user.git({"status", "--porcelain"}, worktree), testing::Not(testing::HasSubstr(".env")));

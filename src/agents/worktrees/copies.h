@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+#include "base/files.h"
+
+// Copies of the user's files that work in a worktree: what names the checkout there names the worktree in them.
+namespace pelora::agents {
+
+// A folder or file of the user's, and where its copy belongs.
+struct Copy {
+  fs::path original, own;
+};
+
+// The text with the copy's path in the place of the original's. What is no text stays as it is.
+std::string withOwnPaths(std::string_view text, const Copy& copy);
+
+// Copies files and folders that aren't there yet, without the caches and repositories in them. Texts and links lead to
+// the copy of what they named, by each of `places` in turn, the first of which is the checkout; what else links lead to
+// is copied, too. False when the context ended or the disk is nearly full: 1 GiB stays free, but for a few files.
+bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vector<Copy> chosen);
+
+}  // namespace pelora::agents
