@@ -235,8 +235,8 @@ class BuildWorker : AutoBuildDeps {
 
   // After an iteration's first commit, only the project's commands have worked.
   Result<bool> commitAll(const Context& context, const std::string& message) {
-    return commitWorktree(task_.bridge, context, *run_, message,
-                          saved_.commit.empty() ? Workers::agent : Workers::commands, emit_);
+    return commitWorktree(task_.bridge, context, *run_, message, saved_.commit.empty() ? Workers::agent : commands_,
+                          emit_);
   }
 
   // So it mostly is after the gates. In a large repository this is much faster than staging everything to find that
@@ -260,6 +260,7 @@ class BuildWorker : AutoBuildDeps {
     if (!areOthers && !(isFirst && run.isInContainer())) return {};
     auto command = installCommandFor(context_, run.workspace, folder, areOthers);
     if (command.line.empty()) return {};
+    commands_ = Workers::commands;
     auto installed = install(context_, command);
     if (!installed.ok && !couldBeInstalled(run)) {
       if (context_.sleep(task_.pause)) installed = install(context_, command);  // the network may have been away
@@ -320,7 +321,19 @@ class BuildWorker : AutoBuildDeps {
     auto done =
         runShellCommand(context_, project_, command, command == run.build.testCmd, longestSilenceOf(command, left));
     if (!context_.ended()) trouble_.clear();
-    return {command, printed(done), done.ok, text::isOneOf(command, guessed_)};
+    auto isGuessed = [&](const std::string& line) { return text::isOneOf(line, guessed_); };
+    const bool isGuess = isGuessed(command),
+               areAllGuesses = isGuessed(run.build.buildCmd) && isGuessed(run.build.testCmd);
+    commands_ = areAllGuesses ? Workers::guesses : Workers::commands;
+    if (isGuess) putBackFiles();
+    return {command, printed(done), done.ok, isGuess};
+  }
+
+  // The agent's work is committed before. Some projects' CMake renames files that git knows.
+  void putBackFiles() {
+    const auto run = run_->record();
+    const auto context = uninterrupted(context_);
+    orLog(context, "put back files", checkOutFiles(context, openFolder(context, run.folder()), run.workspace));
   }
 
   Judgement judge(std::string_view diff, std::string_view verification) override {
@@ -416,7 +429,8 @@ class BuildWorker : AutoBuildDeps {
   Snapshot saved_;  // the last one, until the agent goes on
   std::set<std::string> warned_;
   std::vector<std::string> guessed_;  // commands that nobody has named
-  std::string installedFor_;          // the commit whose packages are there; empty: those of the start
+  Workers commands_ = Workers::commands;
+  std::string installedFor_;  // the commit whose packages are there; empty: those of the start
   bool hasWorked_ = false;
   std::string before_;                // what was missing at the commit that was judged last, for the user
   std::string words_;                 // of the agent's last turn

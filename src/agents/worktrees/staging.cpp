@@ -58,6 +58,7 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
 // Whether the file was built: a program, an object file or the like or, by the project's commands, anything binary. A
 // library may be what the agent was asked for.
 bool isBuilt(const fs::path& file, Workers workers) {
+  if (workers == Workers::guesses) return true;
   constexpr std::string_view beginnings[] = {"\177ELF", "\xca\xfe\xba\xbe", "MZ\x90"};
   const auto name = file.filename().string();
   Descriptor opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));

@@ -27,8 +27,9 @@ struct LeftFiles {
 Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout);
 
 // Who has worked in a worktree since its last commit. Of new files that the project's commands have made, all binary
-// ones stay out of this commit and all later ones, and of a build's agent those that a compiler has made.
-enum class Workers { agent, commands };
+// ones stay out of this commit and all later ones, and of a build's agent those that a compiler has made. Of commands
+// that nobody has named, all do.
+enum class Workers { agent, commands, guesses };
 
 // Stages everything in a run's own worktree. After an error, as much as possible is staged.
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left, Workers workers);

@@ -652,6 +652,22 @@ TEST_F(BuildsTest, CommitNoBuiltProgramsButWhatTheAgentAdds) {
   EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / "out/a b"));
 }
 
+// zlib's CMake renames a header that git knows.
+TEST_F(BuildsTest, TakeNothingOfWhatGuessedCommandsDoForWork) {
+  git({"rm", "-q", "Makefile"});
+  write("app/setup.py", "");
+  write("app/header", "the user's");
+  commitAll("Python");
+  program("path/pytest", "mv header header.included; echo changed > setup.py");
+  auto wanted = request();
+  wanted.testCmd.clear();
+  const auto run = build(wanted);
+  EXPECT_EQ(run.build.testCmd, "pytest");
+  EXPECT_EQ(run.state, RunState::done) << run.error;
+  EXPECT_THAT(run.files, ElementsAre("code"));
+  EXPECT_EQ(read(run.worktreeDir / fs::path("header")), "the user's");
+}
+
 // A key that stands beside the names of agent and planner is for OpenCode alone.
 TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
   auto wanted = request();
