@@ -129,6 +129,7 @@ struct Others {
   // is the user's alone.
   void add(const fs::path& path) {
     Part part{path};
+    if (isOfPackages(path)) return parts.push_back(std::move(part));  // as Rush has them in "common/temp"
     std::vector<fs::path> found{checkout / path};
     std::error_code failed;
     if (fs::is_symlink(found.front(), failed)) return;

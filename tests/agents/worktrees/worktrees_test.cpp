@@ -179,6 +179,7 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"deps/icons/.git/HEAD", "by which Mix knows the version", true},
                         {"vendor/bundle/ruby/rack.rb", "written by bundle install", true},
                         {"store/lib/dist/index.js", "a package's own", true},
+                        {"store/node_modules/lib/index.js", "where Rush has them", true},
                         {"store/other/.git", "gitdir: the user's worktree", false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
