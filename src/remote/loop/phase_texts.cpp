@@ -19,7 +19,7 @@ std::string resultLine(std::string_view what, const std::optional<agents::BuildC
 // What a program has said in the end. Indented, it is code whatever it says.
 std::string section(std::string_view title, std::string_view said) {
   if (text::isBlank(said)) return {};
-  const auto end = runtime::sanitizeToolDetail(agents::tailLines(text::trim(said), 15));
+  const auto end = runtime::sanitizeToolDetail(agents::tailLines(text::trim(said), 40));
   return fmt::format("\n## {}\n\n    {}\n", title, text::replaceAll(end, "\n", "\n    "));
 }
 

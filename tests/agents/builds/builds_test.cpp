@@ -558,16 +558,23 @@ TEST_F(BuildsTest, InstallPackagesWheneverTheAgentHasChangedTheirList) {
 TEST_F(BuildsTest, GoByTheirTestsWhereNobodyCouldInstallTheProject) {
   write("app/package.json", "{}");
   commitAll("Packages");
-  program("path/npm", "echo no network; exit 1");
   agent.work = [](auto&, const TurnTask& task) {
     fakes::need(files::replace(task.folder / "package.json", R"({"name":"x"})", 0644));
     return files::replace(task.folder / "code", "done\n", 0644);
   };
-  auto run = build(request());
-  EXPECT_EQ(reportOf(run)["iterations"], 1);
-  EXPECT_EQ(reportOf(run)["buildPassed"], true);
-  EXPECT_EQ(reportOf(run)["missing"],
-            "`npm install` fails here, and does so without this build's changes, too.\nno network");
+  const std::pair<const char*, const char*> cases[] = {
+      {"echo no network; exit 1",
+       "`npm install` fails here, and does so without this build's changes, too.\nno network"},
+      {"echo >> ~/called; [ $(wc -l < ~/called) -gt 2 ]", ""},  // it was away for a minute
+  };
+  for (const auto& [npm, missing] : cases) {
+    program("path/npm", npm);
+    const auto report = reportOf(build(request()));
+    EXPECT_EQ(report["iterations"], 1);
+    EXPECT_EQ(report["buildPassed"], true);
+    EXPECT_EQ(report.value("missing", ""), missing);
+  }
+  EXPECT_EQ(read("called"), "\n\n\n");
 }
 
 TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
