@@ -227,7 +227,9 @@ class TextSearch {
 
   // For a word that no text has. Takes the first of these that one has.
   Result<bool> isMeantOtherwise(Word& word) {
-    if (TRY(isMeant(word, word.longer)) || TRY(isMeant(word, otherSpellings(word)))) return true;
+    if (TRY(isMeant(word, word.longer))) return true;
+    word.isJoined = false;  // "wifi" for "Wi-Fi" has no parts
+    if (TRY(isMeant(word, otherSpellings(word)))) return true;
     if (!isLarge_ && TRY(isMeant(word, TRY(longerInTitles(word))))) return true;
     auto written = word.whole;
     if (!TRY(isMeant(word, TRY(withoutSlip(word))))) return word.isName ? false : isMeant(word, otherEndings(word));
@@ -242,7 +244,6 @@ class TextSearch {
     meant.whole = std::move(other);
     meant.longer.clear();
     meant.terms = 2;
-    meant.isJoined = false;
     TRY(weigh(meant));
     if (meant.hits == 0 && !TRY(isThere(meant))) return false;
     word = std::move(meant);

@@ -186,28 +186,27 @@ WantedWords wantedBy(std::string_view query) {
   wanted.title = fmt::format("^ \"{} {}\"", text::lower(text::join(written, " ")), titleEnd);
   if (written.empty()) return wanted;
 
-  static const RE2 name(R"(.+\p{Lu}.*)"), mayGoOn(R"([\pL\pN]{3}$)");
-  auto add = [&](const std::string& word, bool isJoined) {
+  static const RE2 name(R"(.+\p{Lu}.*)"), unfinished(R"([\pL\pN]{3}$)");
+  const bool mayGoOn = wanted.isTyped || RE2::PartialMatch(query, unfinished);  // agents leave words unfinished as well
+  auto add = [&](const std::string& word, bool isJoined, bool isLast) {
     const auto plain = text::lower(word), whole = '"' + plain + '"';
+    const bool isName = RE2::FullMatch(word, name), goesOn = isLast && mayGoOn && (wanted.isTyped || !isName);
     std::erase_if(wanted.words, [&](const WantedWord& other) { return other.whole == whole; });
     wanted.words.push_back({.whole = whole,
-                            .isStopWord = text::isOneOf(plain, stopWords),
+                            .longer = goesOn ? '(' + formsOf(plain) + ')' : "",
+                            .isStopWord = text::isOneOf(plain, stopWords) && !(isLast && wanted.isTyped),  // "is[sue]"
                             .terms = termsOf(plain),
-                            .isName = RE2::FullMatch(word, name),
+                            .isName = isName,
                             .isJoined = isJoined});
   };
   const bool hasPhrase = query.find('"') != query.npos;
   for (const auto& word : written) {
+    const bool isLast = &word == &written.back();
     const auto parts = hasPhrase ? std::vector<std::string>() : partsOf(word);
-    add(word, !parts.empty());
-    for (const auto& part : parts) add(part, false);
+    add(word, !parts.empty(), isLast);
+    for (const auto& part : parts) add(part, false, isLast && &part == &parts.back());
     if (wanted.words.size() >= mostWords) break;
   }
-  // Agents leave words unfinished as well.
-  auto& last = wanted.words.back();
-  bool goesOn = wanted.isTyped || (RE2::PartialMatch(query, mayGoOn) && !last.isName);
-  if (goesOn) last.longer = '(' + formsOf(std::string_view(last.whole).substr(1, last.whole.size() - 2)) + ')';
-  if (wanted.isTyped) last.isStopWord = false;  // "is" may become "issue"
   return wanted;
 }
 
