@@ -224,6 +224,8 @@ TEST_F(ModelServersTest, AStartHoldsUpOnlyThoseWhoWaitForIt) {
   auto alsoWaiting = std::async(std::launch::async, [&] { return servers.ensureRunning(patience, endless); });
   ASSERT_TRUE(servers.ensureRunning(patience, plan()));
   EXPECT_FALSE(servers.isWarm("endless"));
+  while (starts("endless") == 0 && patience.sleep(1ms)) {
+  }
 
   first.cancel(Error("stopped"));
   EXPECT_EQ(waiting.get().error().text(), "stopped");

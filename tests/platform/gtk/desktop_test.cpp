@@ -77,10 +77,15 @@ TEST(Dialogs, AddTheExtensionAndAskBeforeTheyReplace) {
 
   auto save = [&](const char* name) {
     auto* dialog = openDialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
-    onMain([&] {
-      ::gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog), folder.c_str());
-      ::gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), name);
-    });
+    auto* chooser = GTK_FILE_CHOOSER(dialog);
+    onMain([&] { ::gtk_file_chooser_set_current_folder(chooser, folder.c_str()); });
+    auto isThere = [&] {  // it looks at the folder first
+      g_autofree char* shown = ::gtk_file_chooser_get_current_folder(chooser);
+      return shown && folder == shown;
+    };
+    while (!onMain(isThere) && !limit.ended()) {
+    }
+    onMain([&] { ::gtk_file_chooser_set_current_name(chooser, name); });
     respond(dialog, GTK_RESPONSE_ACCEPT);
   };
   save("taken");
