@@ -137,9 +137,10 @@ class Session {
   // them over before.
   void takeSettings() {
     bridge_.configuration().refresh();
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     auto before = std::exchange(settings_, bridge_.configuration().snapshot());
     bool areNew = settings_ != before;
+    lock.unlock();
     if (areNew) toolbox_.listChanged();
   }
 
