@@ -2,7 +2,7 @@
 
 #include <fcntl.h>
 
-#include "base/files.h"
+#include "base/paths.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -54,6 +54,10 @@ void addPackages(const Copy& checkout, const fs::path& original, const fs::path&
     auto moved = withOwnPaths(content.value_or(""), checkout);  // each tool has its own way to lead to a project
     bool isNeeded = content && (moved != *content || entry->path().extension() == ".pth");
     if (isNeeded) addFile(own / entry->path().filename(), moved, 0644);
+    const auto target = entry->is_symlink(failed) ? fs::canonical(entry->path(), failed) : fs::path();
+    if (!isWithin(target, checkout.original)) continue;
+    fs::create_symlink(checkout.own / target.lexically_relative(checkout.original), own / entry->path().filename(),
+                       failed);
   }
 }
 

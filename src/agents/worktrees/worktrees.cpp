@@ -201,19 +201,23 @@ Variables gitVariables(const Config& config) {
 }
 
 void moveToPlainPath(const Config& config) {
-  const auto home = product::homeFolder(), link = product::dataFolder() / "worktrees";
-  const auto plain = home / "Library/Pelora/worktrees", hidden = home / ".local/share/pelora/worktrees";
+  const auto home = product::homeFolder(), plain = home / "Library/Pelora/worktrees";
   if (config.dataFolder() != product::dataFolder() || plain.native().find(' ') != std::string::npos) return;
+  const auto hidden = home / ".local/share/pelora/worktrees", link = product::dataFolder() / "worktrees";
   std::error_code failed;
   for (const auto& earlier : {hidden, link}) {
-    bool isFirst = !isThere(plain) && fs::is_directory(fs::symlink_status(earlier, failed));
-    if (isFirst && files::makeFolders(plain.parent_path())) fs::rename(earlier, plain, failed);
+    if (!files::makeFolders(plain / "lost")) return;
+    if (fs::is_symlink(earlier, failed) && fs::exists(earlier, failed)) continue;  // it may be the user's own
+    const fs::directory_iterator entries(earlier, failed);
+    const std::vector<fs::path> paths(begin(entries), end(entries));
+    for (const auto& path : paths) {
+      const auto name = path.filename(), place = plain / name;
+      fs::rename(path, isThere(place) ? plain / "lost" / (name.string() + "-" + randomHex(4)) : place, failed);
+    }
+    fs::remove(earlier, failed);  // stays in use where nothing could be moved, as from another disk
+    fs::create_directory_symlink(plain.lexically_relative(earlier.parent_path()), earlier, failed);  // git knows it
   }
-  if (!files::makeFolders(plain)) return;
-  if (fs::is_symlink(link, failed)) fs::remove(link, failed);  // it may lead to where they were
-  if (isThere(link)) return;                                   // on another disk
-  fs::create_directory_symlink(plain.lexically_relative(link.parent_path()), link, failed);
-  if (failed) fs::rename(plain, link, failed);
+  if (!isThere(link)) fs::rename(plain, link, failed);  // this disk has no links
 }
 
 bool hasLittleRoom(const Config& config, std::uint64_t needed) {

@@ -23,8 +23,9 @@ Result<> writeGitSettings(const Config& config);
 // Whether a clone, a worktree and what is built there may soon fill the disk, or what the user may take of it.
 bool hasLittleRoom(const Config& config, std::uint64_t needed = 1 << 30);
 
-// Moves that folder out of the usual data folder, and leaves a link there. The data folder's path has a blank, which
-// the Makefiles of Linux and many other projects refuse. Nor may it have a hidden folder: Express sends no file there.
+// Moves all worktrees out of the usual data folder, and from where earlier versions had them, and leaves links there.
+// The data folder's path has a blank, which the Makefiles of Linux and many other projects refuse. Nor may it have a
+// hidden folder: Express sends no file there. A start that is cut off is finished by the next.
 void moveToPlainPath(const Config& config);
 
 // Whether the folder is one of them, rather than the user's checkout or a clone.

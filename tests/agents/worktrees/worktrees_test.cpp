@@ -234,6 +234,7 @@ TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
   fakes::Variable variable("HOME", home.path());
   Config config;
   config.localDataDir = product::dataFolder();
+  const auto earlier = home.path() / ".local/share/pelora/worktrees";
   user.write(product::dataFolder() / "worktrees/run-1/code", "work");
   for (int start = 0; start < 2; ++start) {
     moveToPlainPath(config);
@@ -243,6 +244,16 @@ TEST_F(Worktrees, HaveAPathThatMakefilesTake) {
     EXPECT_EQ(user.read(worktree / "code"), "work");
   }
   EXPECT_EQ(user.read(product::dataFolder() / "worktrees/run-1/code"), "work");
+
+  // From where an earlier version had them, also when a start was cut off before it had moved all.
+  for (const auto* file : {"run-1/code", "run-2/code"}) user.write(earlier / file, "earlier");
+  moveToPlainPath(config);
+  EXPECT_EQ(user.read(worktreesFolder(config) / "run-1/code"), "work");
+  EXPECT_EQ(user.read(worktreesFolder(config) / "run-2/code"), "earlier");
+  EXPECT_EQ(user.read(earlier / "run-2/code"), "earlier") << "git knows it by that path";
+  const fs::directory_iterator lost(worktreesFolder(config) / "lost");
+  EXPECT_EQ(std::distance(begin(lost), end(lost)), 1);
+
   fs::remove_all(worktreesFolder(config));  // as on a new computer that got the data folder only
   moveToPlainPath(config);
   EXPECT_TRUE(fs::is_directory(worktreesFolder(config)));
@@ -371,8 +382,11 @@ TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
   user.write(original / packages / "app.pth", user.repository.string() + "/src");
   user.write(original / packages / "other.pth", user.repository.string() + "-old/src");
   user.write(original / packages / "_app_editable_loader.py", user.repository.string() + "/src");
+  fs::create_symlink(user.repository / "src/linked", original / packages / "linked");
+  user.write("app/src/linked/index", "");
   user.write(original / "bin/app", "#!" + (original / "bin/python").string() + "\nimport app\n");
   auto worktree = setUp(user.order("run-1")), own = worktree / "env";
+  EXPECT_EQ(fs::read_symlink(own / packages / "linked"), worktree / "src/linked");
   for (const auto* name : {"app.pth", "_app_editable_loader.py"})
     EXPECT_EQ(user.read(own / packages / name), (worktree / "src").string());
   EXPECT_EQ(user.read(own / packages / "other.pth"), user.repository.string() + "-old/src");
