@@ -131,8 +131,10 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
     tell("These submodules aren't checked out, as your checkout lacks the commit or the disk is nearly full",
          checkOutSubmodules(context, checkoutOf(context, run.workspace), run.worktreeDir));
   }
-  tell("These ignored files of your checkout aren't in the worktree, as they are large or the disk is nearly full",
-       copyIgnoredDeps(context, packages.users, run.worktreeDir));
+  tell(
+      "These ignored files of your checkout aren't in the worktree, as they are large or elsewhere, or the disk is "
+      "full",
+      copyIgnoredDeps(context, packages.users, run.worktreeDir));
   if (context.ended()) return fail(context.cause());
   if (!packages.users.checkout.empty())
     orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));

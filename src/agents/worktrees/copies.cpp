@@ -106,6 +106,10 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
   for (std::size_t i = 0; i < chosen.size(); ++i) {
     const auto [original, own] = chosen[i];
     std::error_code failed;
+    if (fs::is_symlink(original, failed) && !isThere(own)) {
+      copyLink(original, own, places, chosen);
+      continue;
+    }
     if (fs::is_regular_file(original, failed)) files.push_back(chosen[i]);
     if (!fs::is_directory(original, failed)) continue;
     fs::create_directory(own, failed);

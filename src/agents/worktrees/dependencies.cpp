@@ -116,8 +116,8 @@ struct Others {
     constexpr std::size_t most = 10'000;
     std::error_code failed;
     const fs::directory_entry original(checkout / path, failed);
-    if (!original.is_directory(failed) || isPythonEnvironment(original)) return add(path);
-    if (original.is_symlink(failed)) return;
+    if (original.is_symlink(failed) || !original.is_directory(failed) || isPythonEnvironment(original))
+      return add(path);
     std::vector<fs::path> names;
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && names.size() < most; entry.increment(failed)) names.push_back(entry->path().filename());
@@ -125,14 +125,17 @@ struct Others {
     for (const auto& name : names) add(path / name);
   }
 
-  // Counts all that a copy would have, also behind links that lead out of the checkout. What the part itself links to
-  // is the user's alone.
+  // Counts all that a copy would have, also behind links that lead out of the checkout. A folder elsewhere that the
+  // part itself links to doesn't come, such as what Bazel has built, or a disk of data.
   void add(const fs::path& path) {
     Part part{path};
     if (isOfPackages(path)) return parts.push_back(std::move(part));  // as Rush has them in "common/temp"
     std::vector<fs::path> found{checkout / path};
     std::error_code failed;
-    if (fs::is_symlink(found.front(), failed)) return;
+    bool isElsewhere = fs::is_symlink(found.front(), failed) && dirExists(found.front()) &&
+                       !isWithin(fs::canonical(found.front(), failed), checkout);
+    if (isElsewhere) part.bytes = mostBytes + 1;
+    if (looksSecret(path.string())) part.secrets.push_back("/" + path.string());
     for (std::size_t i = 0; i < found.size() && part.bytes <= mostBytes; ++i) {
       const fs::directory_entry entry(fs::path(found[i]), failed);
       const auto below = entry.path().lexically_relative(checkout);
@@ -143,7 +146,7 @@ struct Others {
         served.push_back(i == 0 ? path.parent_path() : path);
       } else if (entry.is_regular_file(failed)) {
         part.bytes += entry.file_size(failed);
-        bool isBelow = *below.begin() != "..";  // rather than behind a link
+        bool isBelow = i > 0 && *below.begin() != "..";  // rather than behind a link
         if (isBelow && looksSecret(below.string())) part.secrets.push_back("/" + below.string());
       } else if (entry.is_directory(failed) && !isPythonEnvironment(entry)) {
         fs::directory_iterator child(entry, failed), end;

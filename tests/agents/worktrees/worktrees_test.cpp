@@ -196,9 +196,11 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   user.write("cache/lib/index", "kept by a tool for all projects");
   fs::create_directory_symlink(user.home() / "cache/lib", user.repository / "store/lib/linked");
   fs::create_directory_symlink(user.home(), user.repository / "data/linked");
+  fs::create_directory_symlink("raw", user.repository / "data/current");
+  fs::create_symlink(user.home() / "cache/lib/index", user.repository / ".env.shared");
   const auto worktree = fakes::need(setupWorktree(*user.bridge, user.patience, user.order("run-1")));
   EXPECT_THAT(copyIgnoredDeps(user.patience, ignoredDepsOf(user.patience, user.repository), worktree),
-              testing::UnorderedElementsAre("data/all.csv", "data/cache"));
+              testing::UnorderedElementsAre("data/all.csv", "data/cache", "data/linked"));
   for (const auto& [file, content, comes] : cases) {
     EXPECT_EQ(user.read(worktree / file), comes ? content : "(none)") << file;
   }
@@ -208,6 +210,9 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   EXPECT_LT(fs::last_write_time(worktree / "code.o"), fs::last_write_time(worktree / "code"))
       << "it would pass for new";
   EXPECT_FALSE(fs::exists(worktree / "data/linked"));
+  EXPECT_EQ(fs::read_symlink(worktree / "data/current"), "raw");
+  EXPECT_FALSE(fs::is_symlink(worktree / ".env.shared"));
+  EXPECT_EQ(user.read(worktree / ".env.shared"), "kept by a tool for all projects");
   EXPECT_FALSE(fs::is_symlink(worktree / "store/lib/linked"));
   EXPECT_TRUE(fs::exists(worktree / "store/lib/linked/index"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
