@@ -122,8 +122,8 @@ const tests = {
       ],
       [
         'a https://a.org, (https://b.org) or "https://c.org".',
-        '<p>a <a href="https://a.org" target="_blank">a.org</a>, (<a href="https://b.org" target="_blank">b.org</a>) or ' +
-          '"<a href="https://c.org" target="_blank">c.org</a>".</p>',
+        '<p>a <a href="https://a.org" target="_blank">a.org</a>, (<a href="https://b.org" target="_blank">b.org</a>) ' +
+          'or "<a href="https://c.org" target="_blank">c.org</a>".</p>',
       ],
       ['> a\nb\n>5', '<blockquote><p>a</p></blockquote><p>b<br>&gt;5</p>'],
       [

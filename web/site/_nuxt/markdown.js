@@ -23,7 +23,7 @@ const spans = [
     String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
     ([, description, enclosed, plain]) => {
       const [href, content] = [unescaped(enclosed ?? plain), description ? inline(description) : ['Image']];
-      return scheme.test(href) ? element('em', [link(content, href)], { className: 'picture' }) : element('em', content);
+      return element('em', ...(scheme.test(href) ? [[link(content, href)], { className: 'picture' }] : [content]));
     },
   ],
   [

@@ -107,7 +107,8 @@ reading.addEventListener('copy', (event) => {
   const selected = getSelection().getRangeAt(0);
   const copied = element('div', [selected.cloneContents()]);
   // What stands around a word isn't copied with it: of a cell, a table would come. Lines of code stay together.
-  const edges = `td, th, li, p, h1, h2, h3, h4, h5, h6, article, #reading${`${selected}`.includes('\n') ? '' : ', pre'}`;
+  const isLine = !`${selected}`.includes('\n');
+  const edges = `td, th, li, p, h1, h2, h3, h4, h5, h6, article, #reading${isLine ? ', pre' : ''}`;
   let around = selected.commonAncestorContainer;
   for (; !around.matches?.(edges); around = around.parentNode) {
     const part = around.cloneNode();

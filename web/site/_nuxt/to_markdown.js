@@ -16,7 +16,8 @@ const emphasis =
 const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|tel:|/))|&(?=#?\w+;)`;
 // Of addresses it makes links only where the host has a dot. In others it looks for its marks, but not right behind
 // "://".
-const linked = String.raw`<https?://\S+|(?:https?://|\bwww\.)[a-z\d-]+(?:\.[a-z\d-]+)+(?=[/?#:]|[.,;!?)\]'"]*(?!\S))\S*`;
+const host = String.raw`[a-z\d-]+(?:\.[a-z\d-]+)+(?=[/?#:]|[.,;!?)\]'"]*(?!\S))`;
+const linked = String.raw`<https?://\S+|(?:https?://|\bwww\.)${host}\S*`;
 const signs = new RegExp(String.raw`(?<kept>${code}|${linked})|(?<address>https?://\S+)|${emphasis}|${others}`, 'giu');
 const signsInCode = new RegExp(String.raw`(${linked})|[*_~<\\\x60[&]`, 'gi');
 
