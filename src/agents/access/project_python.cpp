@@ -29,8 +29,9 @@ std::string environmentInstructions(const fs::path& folder) {
   std::string told;
   if (folder.empty()) return told;
   if (auto variables = shellVariablesOf(folder); !variables.empty()) {
-    told = fmt::format("\n\nThe project's variables aren't set: put \". {} && \" in front of commands that need them.",
-                       variables.lexically_relative(folder).string());
+    told = fmt::format(
+        "\n\nThe project's variables aren't set: put \". {} && \" in front of commands that build, run or test it.",
+        variables.lexically_relative(folder).string());
   }
   if (auto python = pythonEnvironmentOf(folder); !python.empty()) {
     told += fmt::format(

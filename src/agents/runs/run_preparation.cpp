@@ -47,7 +47,8 @@ bool mayBeOfAgent(const Context& context, const fs::path& repository, const std:
 struct Packages {
   PackageFolders users;  // those that the checkout has
   bool areOld = false;   // the branch asks for others
-  Result<FolderVariables> shells = FolderVariables();
+  FolderVariables shells = {};
+  std::vector<fs::path> pythons = {};  // as of pythonsOf()
   bool areNone = false;   // nobody has ever installed any in this clone, which Pelora has made
   bool areYarns = false;  // which keeps them elsewhere, and notes the way there as seen from the checkout
 };
@@ -70,29 +71,53 @@ std::vector<Copy> environmentsElsewhere(const Context& context, const fs::path& 
   return environments;
 }
 
+// Where `python3` finds packages when the project has no environment: in a folder of the user's, then in its own.
+std::vector<fs::path> pythonsOf(const Context& context, const fs::path& checkout) {
+  if (checkout.empty() || !pythonEnvironmentOf(checkout).empty()) return {};
+  const auto lists = gitRun(context, checkout, {"ls-files", "-z", ":(glob)**/pyproject.toml", ":(glob)**/setup.py"});
+  if (lists.output.empty()) return {};
+  constexpr auto question = R"(python3 -c 'import site, sys; print(site.getuserbase(), sys.prefix, sep="\n")')";
+  const auto found = runShellCommand(context, checkout, question);
+  const auto folders = text::split(text::trim(found.output), "\n");
+  return found.ok ? std::vector<fs::path>(folders.begin(), folders.end()) : std::vector<fs::path>();
+}
+
 // `start` is the commit at which the worktree begins. In a container the agent installs packages itself.
 Packages packagesFor(const Bridge& bridge, const Context& context, const RunRecord& run, const std::string& start) {
   if (run.isInContainer() || worksInCheckout(run)) return {};
-  auto shells = variablesOfShellIn(context, run.workspace);
+  const auto answer = variablesOfShellIn(context, run.workspace);
+  orLog(context, "variables of the shell", answer);
+  auto shells = answer.value_or(FolderVariables());
   constexpr auto python = FolderVariables::python;
-  const auto active =
-      shells && shells->here.contains(python) ? fs::path(shells->here.at(python)) : activePythonEnvironment();
+  const auto active = shells.here.contains(python) ? fs::path(shells.here.at(python)) : activePythonEnvironment();
   Packages packages{ignoredDepsOf(context, run.workspace, active),
                     dependencyManifestsDifferFromBase(context, run.workspace, start), std::move(shells)};
   packages.areNone = packages.users.folders.empty() && isWithin(run.workspace, bridge.config()->dataFolder());
   packages.areYarns = std::ranges::find(packages.users.others, ".pnp.cjs") != packages.users.others.end();
   for (auto& environment : environmentsElsewhere(context, packages.users.checkout))
     packages.users.environments.push_back(std::move(environment));
+  packages.pythons = pythonsOf(context, packages.users.checkout);
+  for (const auto& python : packages.pythons) {  // pyenv has environments, too, of which no variable tells
+    if (isPythonEnvironment(python)) packages.users.environments.push_back({python, ""});
+  }
   return packages;
 }
 
 // For the project's commands and the agent.
-Result<> bringVariables(const RunRecord& run, const fs::path& checkout, const Result<FolderVariables>& shells) {
-  const fs::path worktree = run.worktreeDir;
+Result<> bringVariables(const fs::path& worktree, const Packages& packages) {
+  const auto& checkout = packages.users.checkout;
+  const auto python = worktree / shellFolder / "python";
   std::error_code failed;
   fs::remove_all(worktree / shellFolder, failed);  // an agent may have put a link there
-  auto script = TRY(shells).script(checkout, worktree);
-  if (script.empty()) return {};
+  auto variables = packages.shells;
+  for (const auto& users : packages.pythons) {
+    if (makePythonPackages({checkout, worktree}, {users, python})) variables.here["PYTHONUSERBASE"] = python;
+  }
+  auto script = variables.script(checkout, worktree);
+  if (script.empty()) {
+    fs::remove_all(worktree / shellFolder, failed);
+    return {};
+  }
   TRY(files::makeFolders(worktree / shellFolder));
   TRY(files::create(worktree / shellFolder / ".gitignore", "*\n"));
   return files::create(worktree / shellVariables, script);
@@ -118,6 +143,7 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
 // Returns what the agent has to know of what isn't there.
 Result<std::string> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
                                   const ReportProgress& report) {
+  const auto& checkout = packages.users.checkout;
   std::string lacks;
   auto tell = [&](std::string_view what, const std::vector<fs::path>& missing) {
     constexpr std::size_t most = 10;
@@ -136,8 +162,7 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
       "full",
       copyIgnoredDeps(context, packages.users, run.worktreeDir));
   if (context.ended()) return fail(context.cause());
-  if (!packages.users.checkout.empty())
-    orLog("variables of the shell", bringVariables(run, packages.users.checkout, packages.shells));
+  if (!checkout.empty()) orLog("variables of the shell", bringVariables(run.worktreeDir, packages));
   auto hasOwn = [&] { return !ignoredDepsOf(context, run.worktreeDir).folders.empty(); };  // of an earlier turn
   if (run.isAsk() || !(packages.areOld || packages.areYarns || (packages.areNone && !hasOwn()))) return lacks;
   auto installed = installDependencies(context, run, report);

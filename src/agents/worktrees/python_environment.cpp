@@ -45,7 +45,9 @@ void addPrograms(const auto& move, const fs::path& original, const fs::path& own
   }
 }
 
-void addPackages(const Copy& checkout, const fs::path& original, const fs::path& own) {
+// Whether some of them lead to the project.
+bool addPackages(const Copy& checkout, const fs::path& original, const fs::path& own) {
+  bool leadToProject = false;
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / packagesOfUser, original.string() + "\n", 0644);
@@ -54,11 +56,14 @@ void addPackages(const Copy& checkout, const fs::path& original, const fs::path&
     auto moved = withOwnPaths(content.value_or(""), checkout);  // each tool has its own way to lead to a project
     bool isNeeded = content && (moved != *content || entry->path().extension() == ".pth");
     if (isNeeded) addFile(own / entry->path().filename(), moved, 0644);
+    leadToProject |= content && moved != *content;
     const auto target = entry->is_symlink(failed) ? fs::canonical(entry->path(), failed) : fs::path();
     if (!isWithin(target, checkout.original)) continue;
     fs::create_symlink(checkout.own / target.lexically_relative(checkout.original), own / entry->path().filename(),
                        failed);
+    leadToProject = true;
   }
+  return leadToProject;
 }
 
 }  // namespace
@@ -72,11 +77,19 @@ void makePythonEnvironment(const Copy& checkout, const Copy& environment) {
   auto home = fmt::format("home = {}\n", (original / "bin").string());  // conda's have no such file
   addFile(own / settings, files::read(original / settings).value_or(home), 0644);
   addPrograms(move, original / "bin", own / "bin");
-  for (fs::directory_iterator entry(original / "lib", failed), end; entry != end; entry.increment(failed)) {
-    auto packages = fs::path("lib") / entry->path().filename() / "site-packages";
-    if (fs::is_directory(original / packages, failed)) addPackages(checkout, original / packages, own / packages);
-  }
+  (void)makePythonPackages(checkout, environment);
   if (fs::is_symlink(original / "lib64", failed)) fs::create_directory_symlink("lib", own / "lib64", failed);
+}
+
+bool makePythonPackages(const Copy& checkout, const Copy& python) {
+  bool leadToProject = false;
+  std::error_code failed;
+  for (fs::directory_iterator entry(python.original / "lib", failed), end; entry != end; entry.increment(failed)) {
+    const auto packages = fs::path("lib") / entry->path().filename() / "site-packages";
+    if (!fs::is_directory(python.original / packages, failed)) continue;
+    leadToProject |= addPackages(checkout, python.original / packages, python.own / packages);
+  }
+  return leadToProject;
 }
 
 fs::path activePythonEnvironment() {

@@ -10,6 +10,10 @@ namespace pelora::agents {
 // project. New packages are installed into it alone.
 void makePythonEnvironment(const Copy& checkout, const Copy& environment);
 
+// Makes only the packages of a Python, as for PYTHONUSERBASE. Whether some lead to the project, such as those that
+// "pip install --editable" leaves.
+bool makePythonPackages(const Copy& checkout, const Copy& python);
+
 // That which is active in the user's shell, such as one of conda's; may be empty.
 fs::path activePythonEnvironment();
 

@@ -261,6 +261,30 @@ TEST_F(RunPreparation, BringsPackagesThatLieElsewhere) {
   for (const auto& folder : {place, place / "api"}) EXPECT_EQ(pythonEnvironmentOf(folder), folder / ".venv");
 }
 
+// As after "pip install --editable", for the user or with pyenv.
+TEST_F(RunPreparation, HasPythonImportTheAgentsCodeWithoutAnEnvironment) {
+  user.write("app/setup.py", "");
+  user.commitAll("Python");
+  user.program("path/python3", "echo ~/.local; echo ~/pyenv");
+  const std::string packages = "/lib/python3.11/site-packages/";
+  user.write(".local" + packages + "other.pth", "/other");
+  auto importedBy = [&](const std::string& id) {
+    AgentRun next{user.order(id)};
+    fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+    const fs::path place = next.record().worktreeDir;
+    auto lines = runShellCommand(user.patience, place, "cat \"$PYTHONUSERBASE\"" + packages + "*.pth").output;
+    return text::replaceAll(lines, place.string(), "WORKTREE");
+  };
+  EXPECT_THAT(importedBy("run-2"), HasSubstr("No such file")) << "nothing leads to the project";
+  user.write("pyenv" + packages + "app.pth", (user.repository / "src").string());
+  const auto users = user.home().string() + "/.local/lib/python3.11/site-packages\n";
+  EXPECT_EQ(importedBy("run-3"), users + "WORKTREE/src/other");
+  user.write("pyenv/pyvenv.cfg", "");
+  AgentRun next{user.order("run-4")};
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_EQ(user.read(next.record().worktreeDir + "/.venv" + packages + "app.pth"), next.record().worktreeDir + "/src");
+}
+
 TEST_F(RunPreparation, SaysNothingOfPackagesWhereACloneNeedsNone) {
   auto order = user.order("run-2");
   order.workspace = user.bridge->config()->dataFolder() / "repos/app";
