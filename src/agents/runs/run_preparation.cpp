@@ -145,6 +145,12 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
                                   const ReportProgress& report) {
   const auto& checkout = packages.users.checkout;
   std::string lacks;
+  if (!checkout.empty()) {
+    lacks = fmt::format(
+        "\n\nYou work in a copy of {}, without what lies beside that. Tools that know the project by that path run the "
+        "user's code: point them to this folder by an option or a variable, and leave the user's settings alone.",
+        checkout.string());
+  }
   auto tell = [&](std::string_view what, const std::vector<fs::path>& missing) {
     constexpr std::size_t most = 10;
     if (missing.empty() || context.ended()) return;

@@ -240,7 +240,8 @@ TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
   EXPECT_THAT(lacks, HasSubstr("prepare branch-matched dependencies: " + worktree));
 
   user.write(fs::path(worktree) / "node_modules/.gitignore", "*");
-  EXPECT_EQ(fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {})), "") << "they are there";
+  lacks = fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_THAT(lacks, AllOf(HasSubstr("a copy of " + order.workspace), Not(HasSubstr("npm")))) << "they are there";
 }
 
 TEST_F(RunPreparation, BringsPackagesThatLieElsewhere) {
