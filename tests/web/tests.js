@@ -578,6 +578,26 @@ const tests = {
     equal(main.title.value, 'Minutes ');
   },
 
+  async 'Parts of a page are pasted as they were written, however long they are'() {
+    const main = await open('/new');
+    const paste = (written) => {
+      const clipboardData = new main.DataTransfer();
+      clipboardData.setData('text/x-pelora-written', written);
+      main.text.dispatchEvent(new main.ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    };
+    const long = '## A\n\n- b  **c**\n  - <i>d</i> &amp;\n\n'.repeat(999).trim();
+    main.write('text', 'one\n\ntwo three\n\nfour');
+    main.text.focus();
+    main.text.setSelectionRange(8, 9);
+    paste(' **and** ');
+    equal(main.text.value, 'one\n\ntwo **and** three\n\nfour');
+    main.text.setSelectionRange(5, 5);
+    paste(long);
+    equal(main.text.value === `one\n\n${long}two **and** three\n\nfour`, true);
+    main.document.execCommand('undo');
+    equal(main.text.value, 'one\n\ntwo **and** three\n\nfour');
+  },
+
   async 'Who pastes a picture into a draft hears that only text is kept there'() {
     const main = await open('/new');
     const clipboardData = new main.DataTransfer();

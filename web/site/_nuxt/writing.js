@@ -58,13 +58,13 @@ async function saveDraft(id, space) {
   }
 }
 
-// What comes from a page keeps its lists and tables, unless the web view would take seconds.
+// What comes from a page keeps its lists and tables. As text, the web view would insert it line by line, and a long
+// page take half a minute.
 addEventListener('paste', (event) => {
   const written = event.clipboardData.getData(writtenType);
-  const isMeant = !event.defaultPrevented && document.activeElement.matches('#text, #capture');
-  if (!written || written.length > 20_000 || !isMeant) return;
+  if (!written || event.defaultPrevented || !document.activeElement.matches('#text, #capture')) return;
   event.preventDefault();
-  document.execCommand('insertText', false, written);
+  document.execCommand('insertHTML', false, element('pre', [written]).outerHTML);
 });
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
