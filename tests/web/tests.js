@@ -104,6 +104,7 @@ const tests = {
         '**a *b* c**, "*d*", _e_ ~~f~~ **R**ead',
         '<p><strong>a <em>b</em> c</strong>, "<em>d</em>", <em>e</em> <s>f</s> <strong>R</strong>ead</p>',
       ],
+      ['**A,** b. *C,* d **e,**', '<p><strong>A,</strong> b. <em>C,</em> d <strong>e,</strong></p>'],
       ['\\\\server\\share \\*a\\* ` &lt; <b>c</b>', '<p>\\\\server\\share \\*a\\* ` &amp;lt; &lt;b&gt;c&lt;/b&gt;</p>'],
       ['Offers\n\n[Marcus]: 12\n[Elena]: 14', '<p>Offers</p><p>[Marcus]: 12<br>[Elena]: 14</p>'],
       [

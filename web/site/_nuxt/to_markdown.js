@@ -11,7 +11,7 @@ const spaced = `(?![${unspaced.map((script) => String.raw`\p{Script=${script}}`)
 const emphasis =
   String.raw`(?<!${spaced}[\p{L}\p{N})\]_\\])(?<mark>(?<!\*)(?:\*\*\*?|\*(?![.*]))|_(?!_)|~~)(?![\s)\],;:?])` +
   String.raw`(?<text>(?!\k<mark>)(?:[^\x60]{0,99}\x60[^\x60]+\x60){0,9}?[^\x60]{0,999}?)` +
-  String.raw`(?<![\s([{,/\\])\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
+  String.raw`(?<![\s([{/\\]|,(?!\k<mark>(?:\s|$)))\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
 // "[a]: b" and "f[0](x)" are no links, "&lt;" no other sign.
 const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|tel:|/))|&(?=#?\w+;)`;
 // Of addresses it makes links only where the host has a dot. In others it looks for its marks, but not right behind
