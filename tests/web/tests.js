@@ -538,14 +538,12 @@ const tests = {
     const account = 'https://wiki.example/api/1/8';
     main.change({ account });
     await main.until(() => main.sessionStorage.getItem('pelora.account') === account);
+    main.wiki.documents[1].body = '[Alarms](/documents/1#a) [Harbour](/boards/7?b#c)';
     await main.until(() => main.document.querySelector('[href="/documents/2"]'));
     main.document.querySelector('[href="/documents/2"]').click();
     await main.until(() => main.document.title === 'Batteries');
-    let opened;
-    main.open = (address) => (opened = address);
-    main.page.innerHTML = '<a href="/boards/7">Harbour</a>';
-    main.page.firstChild.click();
-    equal([opened, main.location.pathname], ['https://wiki.example/boards/7', '/documents/2']);
+    const links = [...main.page.querySelectorAll('a')].map((link) => [link.getAttribute('href'), link.target]);
+    equal(links, [['/documents/1#a', ''], ['https://wiki.example/boards/7?b#c', '_blank']]);
   },
 
   async 'What is copied from a page is written as it was'() {

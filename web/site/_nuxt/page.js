@@ -15,12 +15,19 @@ let turn = 0; // counts what has been asked for: only the last one is shown
 
 const site = () => /^https?:\/\/[^/]+/.exec(owner())?.[0] ?? ''; // of the service
 
+// Of the service only documents are here. Its boards, tickets and files open in the browser.
+function leadOut(link) {
+  if (/^\/documents\/\d+$/.test(link.pathname)) return;
+  Object.assign(link, { href: site() + link.getAttribute('href'), target: '_blank' });
+}
+
 async function read(id) {
   try {
     const { _meta: found } = await runTool('pelora_read_doc', { id });
     const origin = originOf(found);
     const title = [element('h1', [found.title || 'Untitled']), element('small', [origin])];
     const content = [element('header', title, { dir: 'auto' }), ...renderMarkdown(found.body)];
+    for (const part of content) part.querySelectorAll('a[href^="/"]').forEach(leadOut);
     return { text: JSON.stringify([found, origin]), title: found.title, content };
   } catch (error) {
     return { text: '', content: [element('h1', ["This document can't be shown"]), element('p', [plainly(error)])] };
@@ -91,15 +98,6 @@ document.body.addEventListener('selectstart', (event) => {
   if (event.target !== document.body) return;
   event.preventDefault();
   getSelection().selectAllChildren(reading);
-});
-
-// Of the service only documents are here. Its boards, tickets and files open in the browser.
-reading.addEventListener('click', (event) => {
-  const link = event.target.closest('a[href^="/"]');
-  if (!link || /^\/documents\/\d+$/.test(link.pathname)) return;
-  event.preventDefault();
-  event.stopPropagation();
-  window.open(site() + link.getAttribute('href'));
 });
 
 // By itself the web view adds this window's colours and fonts: pale letters on the white of a mail.
