@@ -553,11 +553,13 @@ const tests = {
     const text =
       '## A\n\nB **c** *d* ~~e~~ `f` ``g`h`` [i](/documents/7), https://a.org/j ![k](https://a.org/l.png)\n\n' +
       '3. m\n4. n\n   - [x] o\n   - [ ] p\n\n     > q\n\n| r | s |\n| --- | --- |\n| t \\| u | v |\n\n---\n\n' +
-      '```\nw\n\n\nx\n```\n\ny';
+      '```python\nw\n\n\nx\n```\n\ny';
     page.append(...renderMarkdown(text));
     equal(asWritten(page).trim(), text);
     page.innerHTML = 'a<b> b </b>c<ul><li></li></ul><h2></h2>'; // as where a choice begins and ends by the way
     equal(asWritten(page).trim(), 'a **b** c');
+    page.innerHTML = 'H<b>2</b>O <b>R</b>ead 这是<b>重点</b>文字';
+    equal(asWritten(page), 'H2O **R**ead 这是**重点**文字');
   },
 
   async 'Several lines are pasted into the text, not into the title'() {

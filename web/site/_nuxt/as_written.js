@@ -1,12 +1,17 @@
-// Parts of a page as people write them in a draft, where signs have no backslashes; see to_markdown.js.
+// Parts of a page as people write them in a draft, where signs have no backslashes.
+import { endsInWord } from './to_markdown.js';
+
 export const writtenType = 'text/x-pelora-written'; // beside what other programs take
 
 // What begins with a new line leaves no more room above itself than it needs.
 const inside = (node) =>
   [...node.childNodes].map(asWritten).reduce((text, part) => (part[0] === '\n' ? text.trimEnd() : text) + part, '');
 
-// Marks stand right beside the words of a line, also when a blank was copied with these.
-const marked = (mark) => (node) => inside(node).replace(/\S(?:.*\S)?/g, (words) => mark + words + mark);
+// Marks stand right beside the words of a line, also when a blank was copied with these. In "H2O" they would be signs.
+const marked = (mark) => (node) => {
+  const isInWord = endsInWord.test(node.previousSibling?.data ?? '');
+  return inside(node).replace(/\S(?:.*\S)?/g, (words, start) => (isInWord && !start ? words : mark + words + mark));
+};
 const [bold, italic] = [marked('**'), marked('*')];
 const emphasis = (node) => (node.className === 'picture' ? `!${inside(node)}` : italic(node));
 
@@ -21,9 +26,9 @@ function code({ textContent }) {
   return ticks + textContent + ticks;
 }
 
-function codeBlock({ textContent }) {
+function codeBlock({ textContent, firstChild }) {
   const ticks = ticksAround(textContent, 3);
-  return `${ticks}\n${textContent}\n${ticks}`;
+  return `${ticks}${firstChild.className.replace('language-', '')}\n${textContent}\n${ticks}`;
 }
 
 function link(node) {

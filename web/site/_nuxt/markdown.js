@@ -84,7 +84,7 @@ function inline(text) {
   return [...parts, text.slice(done)];
 }
 
-export const fence = /^\s*(`{3,})[^`]*$/;
+export const fence = /^\s*(`{3,})([^`]*)$/;
 export const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
 export const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
 export const startsTable = (line, next = '') => line.includes('|') && next.includes('-') && !/[^\s|:-]/.test(next);
@@ -104,11 +104,12 @@ function block(lines, depth) {
     lines.shift();
     return element(`h${heading[1].length}`, inline(heading[2].trimEnd().replace(/(?<!\s)\s+#+$/, '')));
   }
-  const [, marks] = fence.exec(line) ?? [];
+  const [, marks, language] = fence.exec(line) ?? [];
   if (marks) {
     const code = takeWhile((next) => next.trim() !== marks).slice(1);
     lines.shift();
-    return element('pre', [element('code', [code.join('\n')])]);
+    const properties = language.trim() && { className: `language-${language.trim()}` };
+    return element('pre', [element('code', [code.join('\n')], properties)]);
   }
   if (rule.test(line)) {
     lines.shift();

@@ -8,8 +8,10 @@ import { fence, item, rule, startsTable } from './markdown.js';
 const code = String.raw`(?<!\x60)(?<ticks>\x60+)(?!\x60).+?(?<!\x60)\k<ticks>(?!\x60)`;
 const unspaced = ['Han', 'Hiragana', 'Katakana', 'Hangul', 'Thai', 'Lao', 'Khmer', 'Myanmar'];
 const spaced = `(?![${unspaced.map((script) => String.raw`\p{Script=${script}}`).join('')}])`;
+const inWord = String.raw`${spaced}[\p{L}\p{N})\]_\\]`;
+export const endsInWord = new RegExp(`${inWord}$`, 'u');
 const emphasis =
-  String.raw`(?<!${spaced}[\p{L}\p{N})\]_\\])(?<mark>(?<!\*)(?:\*\*\*?|\*(?![.*]))|_(?!_)|~~)(?![\s)\],;:?])` +
+  String.raw`(?<!${inWord})(?<mark>(?<!\*)(?:\*\*\*?|\*(?![.*]))|_(?!_)|~~)(?![\s)\],;:?])` +
   String.raw`(?<text>(?!\k<mark>)(?:[^\x60]{0,99}\x60[^\x60]+\x60){0,9}?[^\x60]{0,999}?)` +
   String.raw`(?<![\s([{/\\]|,(?!\k<mark>(?:\s|$)))\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
 // "[a]: b" and "f[0](x)" are no links, "&lt;" no other sign.
