@@ -544,6 +544,10 @@ const tests = {
     await main.until(() => main.document.title === 'Batteries');
     const links = [...main.page.querySelectorAll('a')].map((link) => [link.getAttribute('href'), link.target]);
     equal(links, [['/documents/1#a', ''], ['https://wiki.example/boards/7?b#c', '_blank']]);
+    const clipboardData = new main.DataTransfer();
+    main.getSelection().selectAllChildren(main.page.querySelector('p'));
+    main.page.dispatchEvent(new main.ClipboardEvent('copy', { clipboardData, bubbles: true }));
+    equal(clipboardData.getData('text/x-pelora-written'), main.wiki.documents[1].body); // for another document
   },
 
   async 'What is copied from a page is written as it was'() {

@@ -118,7 +118,7 @@ reading.addEventListener('copy', (event) => {
   // Three clicks on a cell choose the beginning of the next one, too.
   const cell = [...copied.querySelectorAll('td, th')].find(({ textContent }) => textContent === copied.textContent);
   if (cell) copied.replaceChildren(...cell.childNodes);
-  event.clipboardData.setData(writtenType, asWritten(copied).trim());
+  event.clipboardData.setData(writtenType, asWritten(copied).trim().replaceAll(`](${site()}/`, '](/'));
   // In a mail, "/documents/7" leads nowhere.
   for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site() + link.getAttribute('href');
   event.clipboardData.setData('text/html', copied.innerHTML);
