@@ -61,10 +61,13 @@ async function saveDraft(id, space) {
 // What comes from a page keeps its lists and tables. As text, the web view would insert it line by line, and a long
 // page take half a minute.
 addEventListener('paste', (event) => {
+  const { activeElement: field } = document;
   const written = event.clipboardData.getData(writtenType);
-  if (!written || event.defaultPrevented || !document.activeElement.matches('#text, #capture')) return;
+  if (!written || event.defaultPrevented || !field.matches('#text, #capture')) return;
   event.preventDefault();
   document.execCommand('insertHTML', false, element('pre', [written]).outerHTML);
+  field.blur();
+  field.focus(); // scrolls to the caret
 });
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
