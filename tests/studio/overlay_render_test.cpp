@@ -28,8 +28,9 @@ class OverlayRenderTest : public VideoToolsTest {
     ffmpeg(arguments);
   }
   // A pixel one second after the start, in three bytes.
-  std::string colorAt(const std::string& name, int x, int y, const std::string& seenWith = "null") {
-    ffmpeg({"-ss", "1", "-i", name, "-frames:v", "1", "-vf",
+  std::string colorAt(const std::string& name, int x, int y, const std::string& seenWith = "null",
+                      const std::string& second = "1") {
+    ffmpeg({"-ss", second, "-i", name, "-frames:v", "1", "-vf",
             fmt::format("{},crop=1:1:{}:{}:exact=1,format=rgb24", seenWith, x, y), "-f", "rawvideo", "pixel"});
     return read("pixel");
   }
@@ -157,7 +158,7 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
 // Browsers record a window in each size that it gets.
 TEST_F(OverlayRenderTest, KeepsAllShapesWhenARecordingChangesItsSize) {
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "assets/logo.png"});
-  film("wide.mkv", {"-t", "0.5", "-c:v", "mjpeg"});
+  film("wide.mkv", {"-t", "0.1", "-c:v", "mjpeg"});  // one picture
   film("high.mkv", {"-vf", "scale=90:160", "-c:v", "mjpeg"});
   put("list", "file wide.mkv\nfile high.mkv");
   ffmpeg({"-f", "concat", "-i", "list", "-c", "copy", "film.mkv"});
@@ -165,6 +166,7 @@ TEST_F(OverlayRenderTest, KeepsAllShapesWhenARecordingChangesItsSize) {
        R"({"input":"film.mkv","output":"renders/a.mp4","image":"assets/logo.png","position":"center","width":0.25})");
   call(overlayTextTool(session), std::string(R"({"input":"film.mkv","output":"renders/b.mp4",)") + title);
   for (auto made : {"renders/a.mp4", "renders/b.mp4"}) {
+    EXPECT_TRUE(isLike(colorAt(made, 20, 5, "null", "0"), 0, 0, 255)) << "the wide picture of " << made;
     EXPECT_TRUE(isLike(colorAt(made, 80, 5), 0, 0, 255)) << made;
     EXPECT_TRUE(isLike(colorAt(made, 20, 5), 0, 0, 0)) << "beside the high picture of " << made;
   }

@@ -119,7 +119,8 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;
-  auto complaints = TRY(runOn(folder / arguments.at(1), context, what, command, input));
+  const auto source = std::ranges::find(arguments, "-i") + 1;
+  auto complaints = TRY(runOn(folder / *source, context, what, command, input));
   for (auto line : text::split(complaints, "\n")) {  // it ends there as if the film did
     for (auto sign : {"Input/output error", "No space left on device"}) {
       if (line.find(sign) != line.npos) return fail("{}: {}", what, line);
@@ -157,6 +158,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
     if (stream.type != "video" || probed.width > 0) continue;
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;
+    probed.isTurned = std::ranges::any_of(stream.sideData, [](auto& each) { return each.contains("rotation"); });
     probed.stretch = std::pow(stretchOf(stream.pixelShape), stream.isTurned() ? -1 : 1);
     probed.duration = secondsOf(stream.duration);
     probed.colors = colorsOf(stream);

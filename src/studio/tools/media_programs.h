@@ -16,9 +16,9 @@ namespace pelora::studio {
 Result<std::string> runMediaProgram(const Context& context, std::string_view what, Command command,
                                     std::string_view input = {});
 
-// The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced. The result
-// is what ffmpeg complains of though it succeeds: tapes are never whole, and films may break off. Fails when a disk
-// couldn't be read or was full, and when that input has grown meanwhile: people copy into `media`.
+// Paths are told from `folder`; a file that is there is replaced. The result is what ffmpeg complains of though it
+// succeeds: tapes are never whole, and films may break off. Fails when a disk couldn't be read or was full, and when the
+// first input has grown meanwhile: people copy into `media`.
 Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
                               const std::vector<std::string>& arguments, const fs::path& folder = {},
                               std::string_view input = {});
@@ -36,6 +36,7 @@ struct FilmColors {
 
 struct ProbedVideo {
   int width = 0, height = 0;           // in pixels, as it is shown: phones film upright; 0: it has only sound
+  bool isTurned = false;               // to be shown so: phones film lying
   double stretch = 1;                  // of what is shown: the pixels of camcorders are wider than high
   double duration = 0;                 // of the pictures, in seconds; 0: the file doesn't tell
   std::vector<std::string> sound;      // what each of its tracks is coded in: "aac"; empty when ffmpeg doesn't know it

@@ -175,8 +175,6 @@ Result<Render> beginRender(VideoSession& session, const Context& context, const 
   auto video = TRY(probeVideo(*config, context, source));
   if (video.width == 0 || video.height == 0)
     return fail("probe dimensions: unexpected ffprobe output \"\" - {} has no pictures", input);
-  video.width -= video.width % 2;  // the encoder takes even sizes only
-  video.height -= video.height % 2;
   return Render{config, workspace, source, output, std::move(lock), std::move(work), video};
 }
 
@@ -216,14 +214,14 @@ std::vector<std::string> encodingFor(const Render& render) {
 
 // What comes before anything lies over the film. Browsers record a picture when there is a new one: ffmpeg takes that
 // for up to a thousand a second, and a title in a pause would never be seen. The half pictures of tapes and camcorders
-// are made whole, as no player does it afterwards. Windows, and phones that are turned, are recorded in each size that
-// they get: all pictures find their place in the first one.
+// are made whole, as no player does it afterwards. Windows are recorded in each size that they get: all pictures find
+// their place in one, before any filter that bears no other size. The encoder takes even sizes only.
 std::string preparing(const ProbedVideo& video) {
   return fmt::format(
+      "scale={0}:{1}:force_original_aspect_ratio=decrease:eval=frame,pad={0}:{1}:-1:-1:eval=frame,"
       "yadif=deint=interlaced,fps='if(between(source_fps,1,240),source_fps,30)',"
-      "crop=trunc(iw/2)*2:trunc(ih/2)*2,{0},format=yuv420p,"
-      "scale={1}:{2}:force_original_aspect_ratio=decrease,pad={1}:{2}:-1:-1",
-      video.colors.filter, video.width, video.height);
+      "crop=trunc(iw/2)*2:trunc(ih/2)*2,{2},format=yuv420p",
+      video.width, video.height, video.colors.filter);
 }
 
 struct Rendered {
@@ -236,14 +234,18 @@ struct Rendered {
 Result<Rendered> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
                                      const std::vector<std::string>& filter) {
   auto part = render.work.path() / ("video" + fs::path(render.output).extension().string());
-  // The second time for the subtitles: ffmpeg reads on until the next one, and would keep all pictures before it.
-  std::vector<std::string> arguments = {"-i", render.source, "-i", render.source};
+  // For pictures of another size ffmpeg makes new filters, and forgets what the old ones still hold. They go on
+  // instead, but for the one with which it turns the films of phones: that would crash. The film comes a second time
+  // for the subtitles: ffmpeg reads on until the next one, and would keep all pictures before it.
+  std::vector<std::string> arguments = {
+      "-reinit_filter:v", render.video.isTurned ? "1" : "0", "-i", render.source, "-i", render.source};
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
   auto complaints = TRY(runFFmpeg(*render.config, context, label, arguments, render.work.path()));
   if (complaints.find("partial file") != complaints.npos) return fail("{}: the film is only a partial file", label);
-  if (!videoToolFileIsRegular(part)) return fail("{}: ffmpeg reported success but wrote no output", label);
+  if (TRY(probeVideo(*render.config, context, part)).width == 0)
+    return fail("{}: ffmpeg reported success but wrote no pictures", label);
   TRY_IN(fmt::format("{}: move the finished render into place", label),
          moveIntoWorkspace(context, part, render.workspace, render.output));
   std::error_code unknown;
