@@ -175,6 +175,16 @@ TEST_F(OverlayRenderTest, KeepsAllShapesWhenARecordingChangesItsSize) {
   EXPECT_TRUE(isLike(colorAt("renders/b.mp4", 80, 40), 0, 255, 0));
 }
 
+TEST_F(OverlayRenderTest, ShowsRecordedCallsAsLargeAsTheyGrow) {
+  film("small.mkv", {"-t", "0.5", "-c:v", "mjpeg"});
+  film("large.mkv", {"-vf", "scale=320:180", "-c:v", "mjpeg"});
+  put("list", "file small.mkv\nfile large.mkv");
+  ffmpeg({"-f", "concat", "-i", "list", "-c", "copy", "-live", "1", "call.mkv"});
+  call(overlayTextTool(session), std::string(R"({"input":"call.mkv","output":"renders/a.mp4",)") + title);
+  EXPECT_EQ(probe("renders/a.mp4").width, 320);
+  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 5, 5, "null", "0"), 0, 0, 255)) << "the small pictures fill it, too";
+}
+
 // White is 203 nits bright there, which is 75 % of HLG and 58 % of PQ; what is brighter shines.
 TEST_F(OverlayRenderTest, ShowsTitlesAndLogosInHDRFilmsAsOnUsualScreens) {
   ffmpeg({"-f", "lavfi", "-i", "color=0x00a651:s=9x9,format=rgb24", "-frames:v", "1", "logo.jpg"});

@@ -1,6 +1,7 @@
 #include "studio/tools/media_programs.h"
 
 #include <fcntl.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <cmath>
@@ -170,6 +171,16 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
                          "csv=p=0", file};
     auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
     probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
+    // Recorded calls begin small, and grow within the first minute.
+    command.arguments = {
+        "-v",   "error",         "-select_streams",    "v:0", "-skip_frame", "nokey", "-read_intervals",
+        "%+60", "-show_entries", "frame=width,height", "-of", "csv=p=0",     file};
+    const auto sizes = TRY(runOn(file, context, "probe sizes", command));
+    re2::StringPiece rest(sizes);
+    for (int width, height; RE2::FindAndConsume(&rest, R"((\d+),(\d+))", &width, &height);) {
+      if (width * height > probed.width * probed.height)
+        std::tie(probed.width, probed.height) = std::pair(width, height);
+    }
   }
   return probed;
 }
