@@ -95,8 +95,7 @@ Result<std::string> languageCode(std::string_view named) {
     if (text::isOneOf(name, {code, language})) return std::string(code);
     known += fmt::format("{}{}", known.empty() ? "" : ", ", code);
   }
-  return fail("no transcription model knows the language {} - leave it out, or pass one of {}", text::quote(named),
-              known);
+  return fail("no language is called {} here - leave it out, or pass one of {}", text::quote(named), known);
 }
 
 Result<std::vector<TranscriptSegment>> transcribeWAV(const Context& context, const std::string& baseURL,

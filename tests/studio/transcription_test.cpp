@@ -155,6 +155,8 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
   EXPECT_THAT(read("intermediates/transcript.json"),
               HasSubstr(R"("mediaSource": ")" + (machine.home() / "film.mov").string()));
+  EXPECT_THAT(call(transcribeTool(session), fmt::format(R"({{"media":"{}"}})", (machine.home() / "film.mov").string())),
+              AllOf(HasSubstr(R"("reused": true)"), HasSubstr(R"("media": "film.mov")")));
   EXPECT_EQ(timesHeard(), 4);
   link("/missing.mov");
   EXPECT_EQ(transcribe(), "take-1.mov is linked from /missing.mov, which is not reachable right now");
@@ -212,15 +214,15 @@ TEST_F(TranscriptionTest, KnowsLanguagesAsAgentsWriteThem) {
     EXPECT_THAT(home("aligned"), testing::EndsWith(fmt::format("--language {}\n", known))) << written;
   }
   const auto heard = timesHeard();
-  EXPECT_THAT(
-      transcribe(R"(,"force":true,"language":"Deutsch")"),
-      HasSubstr(R"(no transcription model knows the language "Deutsch" - leave it out, or pass one of af, am,)"));
+  EXPECT_THAT(transcribe(R"(,"force":true,"language":"Deutsch")"),
+              HasSubstr(R"(no language is called "Deutsch" here - leave it out, or pass one of af, am,)"));
   EXPECT_EQ(timesHeard(), heard) << "which may take hours";
 }
 
 TEST_F(TranscriptionTest, HearsNoGermanWithAnEnglishModel) {
   EXPECT_THAT(transcribe(), HasSubstr("This model takes all speech for English."));
-  EXPECT_THAT(transcribe(R"(,"force":true,"language":"en-US")"), HasSubstr(R"("model": "whisper-small-en")"));
+  EXPECT_THAT(transcribe(R"(,"force":true,"language":"en-US")"),
+              AllOf(HasSubstr(R"("model": "whisper-small-en")"), Not(HasSubstr("languageNote"))));
   EXPECT_THAT(transcribe(R"(,"force":true,"language":"de")"), HasSubstr(R"("model": "a")"));
   const auto german = R"(,"force":true,"language":"de","model":"whisper-small-en")";
   EXPECT_EQ(transcribe(german), "whisper-small-en knows only English - take a");

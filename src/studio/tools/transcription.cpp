@@ -83,16 +83,18 @@ struct TranscribeArguments {
 // All who make such models call them so: "whisper-small-en", "ggml-small.en-q5_1".
 bool knowsOnlyEnglish(const std::string& model) { return RE2::PartialMatch(model, R"(\ben\b)"); }
 
-json::Raw resultOf(const VideoTranscript& transcript, bool isReused, const std::string& alignmentError = {}) {
+// `language` is the code of the one that was asked for.
+json::Raw resultOf(const VideoTranscript& transcript, bool isReused, std::string_view language,
+                   const std::string& alignmentError = {}) {
   std::size_t words = 0;
   for (const auto& segment : transcript.segments) words += segment.words.size();
   return videoToolResult(json::object(
       "alignment", transcript.alignment, "alignmentError", alignmentError, json::OmitEmpty, "alignmentNote",
       transcript.alignmentNote, "durationSeconds", transcript.durationSeconds, "language", transcript.language,
-      "languageNote", knowsOnlyEnglish(transcript.model) ? englishNote : "", json::OmitEmpty, "markdown",
-      transcriptTextPath, "media", transcript.media, "model", transcript.model, "reused", isReused, "section",
-      "intermediates", "segments", transcript.segments.size(), "transcript", transcriptPath, "videoWorkspaceChanged",
-      true, "words", words));
+      "languageNote", language != "en" && knowsOnlyEnglish(transcript.model) ? englishNote : "", json::OmitEmpty,
+      "markdown", transcriptTextPath, "media", transcript.media, "model", transcript.model, "reused", isReused,
+      "section", "intermediates", "segments", transcript.segments.size(), "transcript", transcriptPath,
+      "videoWorkspaceChanged", true, "words", words));
 }
 
 // The wanted one, or the most accurate one that knows the language. `language` is a code, empty when it isn't known.
@@ -185,21 +187,23 @@ std::string align(VideoSession& session, const Context& context, const fs::path&
 Result<json::Raw> transcribe(VideoSession& session, const Context& context, const TranscribeArguments& arguments) {
   auto workspace = TRY(session.workspace());
   auto source = TRY(resolveVideoMediaSource(workspace, arguments.media));
-  auto transcript = newVideoTranscript(workspace, pathInWorkspace(workspace, arguments.media), source);
+  fs::path media = pathInWorkspace(workspace, arguments.media);
+  if (media.is_absolute()) media = media.filename();  // it is linked from there
+  auto transcript = newVideoTranscript(workspace, media, source);
   auto saved = [&]() -> std::optional<VideoTranscript> {
     if (arguments.force) return {};
     return readExistingVideoTranscript(workspace, transcript, source);
   };
-  if (auto existing = saved()) return resultOf(*existing, true);
+  const auto language = TRY(models::languageCode(arguments.language));
+  if (auto existing = saved()) return resultOf(*existing, true, language);
 
   auto config = session.bridge.config();
-  const auto language = TRY(models::languageCode(arguments.language));
   auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model), language));
 
   // All transcriptions of a workspace use the same files, and the one before may have been of the same recording.
   auto lockFile = TRY(workspaceOutputPath(workspace, "intermediates/.pelora-transcription-lock"));
   auto lock = TRY(files::lock(context, lockFile));
-  if (auto existing = saved()) return resultOf(*existing, true);
+  if (auto existing = saved()) return resultOf(*existing, true, language);
 
   auto work = TRY(agents::makeToolFolder(*config));
   auto audio = work.path() / "transcribe-audio.wav";
@@ -223,7 +227,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
   if (!isWhole) transcript.alignmentNote += cutOffNote;
   TRY(writeVideoTranscript(workspace, transcript));
   orLog("[video] keep the audio", moveIntoWorkspace(context, audio, workspace, "intermediates/transcribe-audio.wav"));
-  return resultOf(transcript, false, alignmentError);
+  return resultOf(transcript, false, language, alignmentError);
 }
 
 }  // namespace

@@ -172,7 +172,7 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
   const auto path = fs::path(asWritten(name)).lexically_normal();
   for (const auto& link : TRY(readVideoLinks(workspace))) {
     const fs::path linked = asWritten(link.name);
-    if (path != linked && path != "media" / linked) continue;
+    if (path != linked && path != "media" / linked && path != asWritten(link.source)) continue;
     // As a whole path, since tools take "http:/…" for an address.
     if (!link.isMissing) return fs::absolute(link.source);
     return fail("{} is linked from {}, which is not reachable right now", link.name, link.source);

@@ -63,7 +63,8 @@ bool videoMediaFile(std::string_view name);  // by its extension
 // As their files lie now. None when there is no list.
 Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace);
 
-// The file behind what agents call a recording: a path in the workspace, or its name in `media`, linked or not.
+// The file behind what agents call a recording: a path in the workspace, its name in `media`, linked or not, or where a
+// linked one lies.
 Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_view media);
 
 // The regular files of a folder, and those that are linked. Neither is sorted.
