@@ -66,6 +66,7 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
        "pcm_s16le pcm_s16le"},
       {"media/camera.mov", "renders/d.mp4", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "aac"},
       {"media/00012.MTS", "renders/e.mp4", {"-c:v", "libx264", "-c:a", "ac3"}, 160, 90, "aac"},
+      {"media/window.mkv", "renders/g.mp4", {"-vf", "scale=161:91", "-c:v", "mjpeg", "-c:a", "aac"}, 160, 90, "aac"},
       {"media/browser.mkv",  // claims a thousand pictures a second, and doesn't tell how long it is
        "renders/f.mp4",
        {"-vf", "settb=1/1000,setpts='PTS+mod(N*7,30)'", "-r", "1000", "-fps_mode", "passthrough", "-c:a", "aac",

@@ -215,12 +215,13 @@ std::vector<std::string> encodingFor(const Render& render) {
 // What comes before anything lies over the film. Browsers record a picture when there is a new one: ffmpeg takes that
 // for up to a thousand a second, and a title in a pause would never be seen. The half pictures of tapes and camcorders
 // are made whole, as no player does it afterwards. Windows are recorded in each size that they get: all pictures find
-// their place in one, before any filter that bears no other size. The encoder takes even sizes only.
+// their place in one, before any filter that bears no other size. The encoder takes even sizes only, and so does `pad`.
 std::string preparing(const ProbedVideo& video) {
   return fmt::format(
-      "scale={0}:{1}:force_original_aspect_ratio=decrease:eval=frame,pad={0}:{1}:-1:-1:eval=frame,"
+      "scale={0}:{1}:force_original_aspect_ratio=decrease:eval=frame,"
+      "pad=ceil({0}/2)*2:ceil({1}/2)*2:-1:-1:eval=frame,"
       "yadif=deint=interlaced,fps='if(between(source_fps,1,240),source_fps,30)',"
-      "crop=trunc(iw/2)*2:trunc(ih/2)*2,{2},format=yuv420p",
+      "crop=trunc({0}/2)*2:trunc({1}/2)*2:0:0,{2},format=yuv420p",
       video.width, video.height, video.colors.filter);
 }
 
@@ -244,7 +245,10 @@ Result<Rendered> renderOverlayOutput(const Context& context, const Render& rende
   }
   auto complaints = TRY(runFFmpeg(*render.config, context, label, arguments, render.work.path()));
   if (complaints.find("partial file") != complaints.npos) return fail("{}: the film is only a partial file", label);
-  if (TRY(probeVideo(*render.config, context, part)).width == 0)
+  const Command firstPicture{TRY(resolveVideoTool(*render.config, "ffprobe")).path,
+                             {"-v", "error", "-select_streams", "v:0", "-read_intervals", "%+#1", "-show_entries",
+                              "packet=size", "-of", "csv=p=0", part}};
+  if (text::isBlank(TRY(runMediaProgram(context, label, firstPicture))))
     return fail("{}: ffmpeg reported success but wrote no pictures", label);
   TRY_IN(fmt::format("{}: move the finished render into place", label),
          moveIntoWorkspace(context, part, render.workspace, render.output));
