@@ -63,16 +63,9 @@ DocRow hitOf(const Row& row) {
   return {row.number(0), row.text(1), snippetOf(row.view(2), row.view(3)), row.maybeNumber(4), row.text(5)};
 }
 
-// Without joined words: what has these has their parts.
-Words apart(const Words& words) {
-  Words single;
-  std::ranges::copy_if(words, std::back_inserter(single), [](const Word& word) { return !word.isJoined; });
-  return single.empty() ? words : single;
-}
-
 // Without those that are in any question.
 Words withoutCommon(Words words) {
-  const double most = words.empty() ? 0 : std::ranges::max(apart(words), {}, &Word::weight).weight;
+  const double most = words.empty() ? 0 : std::ranges::max(words, {}, &Word::weight).weight;
   std::erase_if(words, [&](const Word& word) { return word.weight < most / 10 && !word.isTyped; });
   return words;
 }
@@ -95,16 +88,14 @@ class TextSearch {
       : database_(database), context_(context), account_(account), limit_(std::size_t(limit)), spaceID_(spaceID) {}
 
   Result<std::vector<DocRow>> find(std::string_view query) {
-    auto wanted = wantedBy(query);
-    if (wanted.words.empty()) return std::vector<DocRow>();
+    const auto written = wantedBy(query);
+    if (written.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
-    TRY(tryUmlauts(wanted));
-    const auto words = TRY(thatAreThere(wanted));
-    if (!words.empty()) {
-      TRY(add(titles, wanted.title, words, size()));
-      const auto keywords = withoutCommon(words);
-      TRY(isLarge_ ? addFromMany(keywords, wanted.isTyped) : addFromFew(keywords, words));
-    }
+    // Who asks for the "WLAN-Passwort" also means "the password of the WLAN".
+    const bool hasPhrase = query.find('"') != query.npos;
+    const auto apart = hasPhrase ? written : wantedBy(withBlanks(std::string(query)));
+    if (apart.title != written.title) TRY(addJoined(written));
+    if (!isFull()) TRY(addPages(apart));
     putWrittenFirst(query);
     return std::move(hits_);
   }
@@ -116,6 +107,39 @@ class TextSearch {
   Result<> read(const Query& query, const RowHandler& row) { return database_.read(context_, query, row); }
   bool isFull() const { return hits_.size() >= limit_; }
   std::int64_t size() const { return last_ - first_ + 1; }
+
+  // What has joined words as they were written, or as one: "Reisekosten" for "Reise-Kosten". First what has all words.
+  Result<> addJoined(const WantedWords& wanted) {
+    Words words, asOne;
+    for (const auto& one : wanted.words) {
+      Word word{one};
+      if (word.isStopWord) continue;
+      TRY(weigh(word));
+      const bool isWritten = TRY(isThere(word));
+      if (!isWritten && TRY(isMeant(word, otherSpellings(word)))) {
+        asOne.push_back(word);
+      } else if (!isWritten) {
+        if (withBlanks(one.whole) != one.whole) return {};
+        continue;
+      }
+      words.push_back(std::move(word));
+    }
+    if (words.empty()) return {};
+    const auto form = wanted.isTyped ? Form::longer : Form::whole;
+    TRY(add(titles, wanted.title, words, size()));
+    TRY(addTitles(words, form));
+    TRY(addTexts(words, form));
+    return !hits_.empty() || asOne.empty() ? Result<>() : add(texts, join(asOne, " OR ", form), words, size());
+  }
+
+  Result<> addPages(WantedWords wanted) {
+    TRY(tryUmlauts(wanted));
+    const auto words = TRY(thatAreThere(wanted));
+    if (words.empty()) return {};
+    TRY(add(titles, wanted.title, words, size()));
+    const auto keywords = withoutCommon(words);
+    return isLarge_ ? addFromMany(keywords, wanted.isTyped) : addFromFew(keywords, words);
+  }
 
   // Finds the documents that may be hits. Where they are few, the search is limited to their rows, however many others
   // the index has.
@@ -228,7 +252,6 @@ class TextSearch {
   // For a word that no text has. Takes the first of these that one has.
   Result<bool> isMeantOtherwise(Word& word) {
     if (TRY(isMeant(word, word.longer))) return true;
-    word.isJoined = false;  // "wifi" for "Wi-Fi" has no parts
     if (TRY(isMeant(word, otherSpellings(word)))) return true;
     if (!isLarge_ && TRY(isMeant(word, TRY(longerInTitles(word))))) return true;
     auto written = word.whole;
@@ -269,20 +292,17 @@ class TextSearch {
 
   // Pages about what is wanted, then those that speak of it.
   Result<> addFromFew(const Words& keywords, const Words& words) {
-    const auto single = apart(keywords);
-    TRY(addTitles(single, Form::whole));
+    TRY(addTitles(keywords, Form::whole));
     TRY(add(texts, join(keywords, " OR ", Form::whole), words, size()));
-    return addTitles(single, Form::longer);
+    return addTitles(keywords, Form::longer);
   }
 
   // Where not all documents can be compared: those that have all the words first, and the rarest ones alone only where
   // there are none.
   Result<> addFromMany(Words words, bool isTyped) {
     std::ranges::stable_sort(words, {}, &Word::hits);
-    const auto joined = std::exchange(words, apart(words));
     TRY(addTitles(words, Form::whole));
     if (isTyped) TRY(addTitles(words, Form::longer));
-    if (joined.size() > words.size()) TRY(addTexts(joined, Form::whole));
     TRY(addTexts(words, Form::whole));
     if (!isTyped) TRY(addTitles(words, Form::longer));
     if (isTyped) TRY(addTexts(words, Form::longer));
@@ -300,9 +320,9 @@ class TextSearch {
   // takes 20 ms for a hundred thousand.
   Result<std::string> longerInTitles(const Word& word) {
     constexpr std::size_t shortest = 4;
-    static const RE2 number(R"(.*\d.*)");  // "log1" isn't within "log10"
+    static const RE2 letters(R"([\pL\pM]+)");  // "log1" isn't within "log10", nor "ci/cd" within "incident"
     auto written = word.whole.substr(1, word.whole.size() - 2);
-    if (written.size() < shortest || word.terms > 1 || word.isName || RE2::FullMatch(written, number)) return "";
+    if (written.size() < shortest || word.terms > 1 || word.isName || !RE2::FullMatch(written, letters)) return "";
     std::vector<std::string> longer;
     constexpr std::string_view search = R"(SELECT '"' || term || '"*' FROM title_words
                                              WHERE term LIKE '%' || stem_behind_others(?) || '%' LIMIT 50)";

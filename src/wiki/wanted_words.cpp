@@ -13,7 +13,7 @@ constexpr std::size_t longestQuery = 2'000;  // characters
 constexpr std::size_t mostWords = 200;
 constexpr std::size_t longestWord = 300;  // characters; the index looks where each part of an address or sentence is
 
-// English, German and French, but not "comment", which English pages are about. The index knows the endings of English
+// English, German and French, but not "comment" and "hat", which English pages are about. The index knows the endings of English
 // words.
 constexpr std::string_view stopWords[] = {
     "a",       "an",      "and",     "are",      "as",     "at",     "be",      "been",  "by",     "can",     "could",
@@ -23,7 +23,7 @@ constexpr std::string_view stopWords[] = {
     "was",     "we",      "were",    "what",     "when",   "where",  "which",   "who",   "whom",   "whose",   "why",
     "will",    "with",    "would",   "you",      "your",   "auf",    "bei",     "bis",   "das",    "dem",     "den",
     "der",     "des",     "die",     "ein",      "eine",   "einem",  "einen",   "einer", "es",     "für",     "gibt",
-    "haben",   "hat",     "ich",     "im",       "ist",    "kann",   "mit",     "muss",  "oder",   "sich",    "sie",
+    "haben",   "ich",     "im",       "ist",    "kann",   "mit",     "muss",  "oder",   "sich",    "sie",
     "sind",    "um",      "und",     "uns",      "unser",  "unsere", "unseren", "von",   "wann",   "warum",   "welche",
     "welchen", "welcher", "welches", "wer",      "werden", "wie",    "wir",     "wird",  "wo",     "zu",      "zum",
     "zur",     "au",      "aux",     "avec",     "ce",     "ces",    "cette",   "dans",  "de",     "du",      "elle",
@@ -50,16 +50,6 @@ std::vector<std::string> wordsAndPhrases(std::string_view query) {
       part.remove_prefix(std::min(end + 1, part.size()));
     }
     isPhrase = !isPhrase;
-  }
-  return parts;
-}
-
-// None of a word that is just one.
-std::vector<std::string> partsOf(const std::string& word) {
-  std::vector<std::string> parts;
-  const auto apart = withBlanks(word);
-  for (auto part : text::split(apart, " ")) {
-    if (apart != word && part.size() > 1) parts.emplace_back(part);  // not the "l" of "l'imprimante"
   }
   return parts;
 }
@@ -103,7 +93,7 @@ std::string withUmlauts(std::string text) {
 }
 
 std::string withBlanks(std::string joined) {
-  static const RE2 joint(R"((\pL\pM*)[-–/,;:+&'’]+(\pL))"), asian(R"([\p{Han}\p{Katakana}\p{Hiragana}])"),
+  static const RE2 joint(R"(([\pL\pN]\pM*)[-–/,;:+&'’]+(\pL))"), asian(R"([\p{Han}\p{Katakana}\p{Hiragana}])"),
       han(R"(\p{Han})"), katakana(R"([\p{Katakana}ーﾞﾟ\x{3099}\x{309A}])"), hiragana(R"(\p{Hiragana})");
   while (RE2::GlobalReplace(&joined, joint, "\\1 \\2") > 0) continue;  // "a-b-c" has a letter between two
   if (!RE2::PartialMatch(joined, asian)) return joined;
@@ -188,24 +178,17 @@ WantedWords wantedBy(std::string_view query) {
 
   static const RE2 name(R"(.+\p{Lu}.*)"), unfinished(R"([\pL\pN]{3}$)");
   const bool mayGoOn = wanted.isTyped || RE2::PartialMatch(query, unfinished);  // agents leave words unfinished as well
-  auto add = [&](const std::string& word, bool isJoined, bool isLast) {
+  for (const auto& word : written) {
+    const bool isLast = &word == &written.back();
     const auto plain = text::lower(word), whole = '"' + plain + '"';
     const bool isName = RE2::FullMatch(word, name), goesOn = isLast && mayGoOn && (wanted.isTyped || !isName);
+    const bool isSmall = !isName && !(isLast && wanted.isTyped) && text::isOneOf(plain, stopWords);  // "MIT", "is[sue]"
     std::erase_if(wanted.words, [&](const WantedWord& other) { return other.whole == whole; });
     wanted.words.push_back({.whole = whole,
                             .longer = goesOn ? '(' + formsOf(plain) + ')' : "",
-                            .isStopWord = text::isOneOf(plain, stopWords) && !(isLast && wanted.isTyped),  // "is[sue]"
+                            .isStopWord = isSmall,
                             .terms = termsOf(plain),
-                            .isName = isName,
-                            .isJoined = isJoined});
-  };
-  const bool hasPhrase = query.find('"') != query.npos;
-  for (const auto& word : written) {
-    const bool isLast = &word == &written.back();
-    const auto parts = hasPhrase ? std::vector<std::string>() : partsOf(word);
-    add(word, !parts.empty(), isLast);
-    for (const auto& part : parts) add(part, false, isLast && &part == &parts.back());
-    if (wanted.words.size() >= mostWords) break;
+                            .isName = isName});
   }
   return wanted;
 }

@@ -13,7 +13,6 @@ struct WantedWord {
   bool isStopWord = false;  // one that questions are full of: "who", "is", "the"
   int terms = 1;            // that the index has to put together, about
   bool isName = false;      // "ABCD" or "fooBar"; another one is somebody else's
-  bool isJoined = false;    // of words that are wanted as well: a page may say "the password of the WLAN"
 };
 
 struct WantedWords {
