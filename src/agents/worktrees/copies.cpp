@@ -43,7 +43,6 @@ bool copyContent(int from, int to, std::size_t size, const std::vector<Copy>& pl
     return files::writeAll(to, text).has_value();
   }
   if (::ioctl(to, FICLONE, from) == 0) return true;  // both share the content until one changes it
-  if (length == ssize_t(size)) return files::writeAll(to, text).has_value();
   ssize_t sent = 1;
   while (sent > 0) sent = ::sendfile(to, from, nullptr, 1 << 30);
   return sent == 0;
@@ -103,39 +102,28 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
   constexpr std::uintmax_t roomLeft = 1 << 30;
   constexpr std::size_t few = 100;
   std::vector<Copy> files;
+  std::error_code failed;
   for (std::size_t i = 0; i < chosen.size(); ++i) {
-    const auto [original, own] = chosen[i];
-    std::error_code failed;
-    if (fs::is_symlink(original, failed) && !isThere(own)) {
-      copyLink(original, own, places, chosen);
-      continue;
-    }
-    if (fs::is_regular_file(original, failed)) files.push_back(chosen[i]);
-    if (!fs::is_directory(original, failed)) continue;
-    fs::create_directory(own, failed);
-    if (isPythonEnvironment(original)) {
-      makePythonEnvironment(places.front(), {original, own});
-      continue;
-    }
-    fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
-    for (; entry != end(entry); entry.increment(failed)) {
-      const auto& path = entry->path();
-      fs::path place = own.native() + path.native().substr(original.native().size());
-      const auto name = path.filename();
-      const bool isFolder = !entry->is_symlink(failed) && entry->is_directory(failed);
-      // Another project's repository, or the way to that of another worktree.
-      bool isRepository = name == ".git" && (entry.depth() == 0 || !isFolder);
-      if (isRepository || name == ".cache") {
-        entry.disable_recursion_pending();
-      } else if (entry->is_symlink(failed)) {
-        copyLink(path, place, places, chosen);
-      } else if (isFolder && isPythonEnvironment(path)) {
-        makePythonEnvironment(places.front(), {path, place});
-        entry.disable_recursion_pending();
-      } else if (isFolder) {
-        fs::create_directory(place, failed);
-      } else if (entry->is_regular_file(failed)) {
-        files.push_back({path, std::move(place)});
+    const auto root = chosen[i].original;
+    std::vector<std::pair<fs::directory_entry, fs::path>> found{{fs::directory_entry(root, failed), chosen[i].own}};
+    while (!found.empty()) {
+      const auto [entry, own] = std::move(found.back());
+      found.pop_back();
+      const auto& original = entry.path();
+      if (entry.is_symlink(failed)) {
+        copyLink(original, own, places, chosen);
+      } else if (entry.is_regular_file(failed)) {
+        files.push_back({original, own});
+      } else if (entry.is_directory(failed) && isPythonEnvironment(original)) {
+        makePythonEnvironment(places.front(), {original, own});
+      } else if (entry.is_directory(failed)) {
+        fs::create_directory(own, failed);
+        for (fs::directory_iterator child(original, failed), end; child != end; child.increment(failed)) {
+          const auto name = child->path().filename();
+          // Another project's repository, or the way to that of another worktree.
+          bool isRepository = name == ".git" && (original == root || !fs::is_directory(child->symlink_status(failed)));
+          if (!isRepository && name != ".cache") found.emplace_back(*child, own / name);
+        }
       }
     }
   }
