@@ -29,11 +29,21 @@ Account ownerOf(const LifecycleCompletionRequest& request) {
   return {own.service, profile.tenantID, profile.taskOwnerUserID};
 }
 
-// Whether it begins as the schema has it, be it broken off: a question or a page may have an example of other JSON.
-bool isMeantFor(std::string_view schema, std::string_view json) {
-  if (!json.starts_with('{')) return false;
-  const auto name = text::trim(json.substr(1, json.find(':') - 1));
-  return schema.find(name) != schema.npos;
+struct Schema {
+  std::map<std::string, json::Raw> properties;
+  void members(auto&& json) { json("properties", properties); }
+};
+
+// Whether it has a member of the schema, be it broken off: a question or a page may have an example of other JSON.
+bool isMeantFor(const std::string& schema, std::string_view json) {
+  const auto known = json::decode<Schema>(schema).value_or(Schema()).properties;
+  bool isMeant = false;
+  json::Reader reader(json);
+  reader.readObject([&](std::string_view name) {
+    isMeant |= std::ranges::any_of(known, [&](auto& each) { return text::sameIgnoringCase(each.first, name); });
+    reader.skip();
+  });
+  return isMeant;
 }
 
 class RoleTurn {

@@ -120,6 +120,8 @@ TEST_F(RoleTurnTest, TakesPlainWordsWhereAMemberStandsForThem) {
       {"```html\n<p>a</p>\n```", R"({"why":"\u003cp\u003ea\u003c/p\u003e"})"},
       {R"(Is {"id": 4} enough?)", R"({"why":"Is {\"id\": 4} enough?"})"},
       {"I have all that I need.\n```json\n{ \"done\": true }\n```", R"({ "done": true })"},
+      {R"(Is {"type":"error"} right?)", R"({"why":"Is {\"type\":\"error\"} right?"})"},
+      {R"({"reason":"All is clear","Done":true})", R"({"reason":"All is clear","Done":true})"},
       {R"({"done":fal)", "(failed)"},
   };
   for (const auto& [said, answer] : cases) {
