@@ -68,7 +68,7 @@ InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const Rol
                            .instructions = interviewInstructions,
                            .input = input,
                            .schema = interviewSchema,
-                           .proseAs = forceDone ? "spec" : "question"});
+                           .proseAs = "question"});
   if (answer.content) {
     auto reply = json::decode<InterviewReply>(*answer.content);
     if (reply) reply->done |= forceDone;
@@ -91,6 +91,8 @@ InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask
     for (std::size_t i = 1; i < answers.size(); ++i) {
       requested += fmt::format("\n\n{}\n{}", text::trim(answers[i].question), text::trim(answers[i].answer));
     }
+    // It may have asked once more, refused, or written the whole specification in plain words.
+    if (!isNone(turn.reply->question)) requested += "\n\n" + text::trimmed(turn.reply->question);
     turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
   }
   return turn;

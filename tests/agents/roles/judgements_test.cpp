@@ -196,7 +196,7 @@ TEST_F(JudgementsTest, AnInterviewAsksOrFinishes) {
   auto last = *askOrFinish(roles, context, task, answers, {}).reply;
   EXPECT_TRUE(last.done);
   EXPECT_THAT(last.spec, testing::StartsWith("A button\n\n"));
-  EXPECT_THAT(last.spec, testing::EndsWith("\n\nWhich colour?\nRed")) << "what was answered isn't lost";
+  EXPECT_THAT(last.spec, testing::EndsWith("\n\nWhich colour?\nRed\n\nWhich font?")) << "its words take no place";
   EXPECT_EQ(last.criteria.size(), 2u);
 
   EXPECT_TRUE(isGenericTaskRestatement(" What do\nYOU want the agent to do?"));
