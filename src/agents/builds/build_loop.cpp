@@ -80,9 +80,9 @@ class Loop {
   }
 
   BuildCheckResult runGate(const std::string& command, std::optional<BuildCheckResult>& result, bool isBuilt = true) {
+    result.reset();
     if (text::isBlank(command)) return {.passed = true};
     auto outcome = deps_.runCmd(command);
-    result.reset();
     if (context_.ended()) return {};  // cut off, it says nothing of the work
     // CTest passes then, also where the project's tests couldn't be built.
     if (outcome.passed && outcome.output.find("No tests were found!!!") != std::string::npos) {

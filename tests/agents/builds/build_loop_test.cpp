@@ -253,6 +253,13 @@ TEST_F(BuildLoopTest, IsNotDoneWhereItsPackagesCannotBeInstalled) {
   EXPECT_EQ(report.iterations, 3);
   EXPECT_FALSE(report.buildPassed);
   EXPECT_EQ(report.unfinished(), "\n- `npm install` fails");
+
+  wanted.build.buildCmd = "";
+  EXPECT_CALL(build, prepare)
+      .WillOnce(Return(BuildCheckResult{"npm install", "404: no-such-lib", false}))
+      .WillRepeatedly(Return(BuildCheckResult{"npm install", "", true}));
+  EXPECT_CALL(build, review);
+  EXPECT_EQ(run().unfinished(), "") << "the agent has mended it";
 }
 
 TEST_F(BuildLoopTest, NobodyBelievesInTestsThatThereAreNot) {
