@@ -282,15 +282,17 @@ class BuildWorker : AutoBuildDeps {
     return run.startCommit.empty() ? baseOf(context_, run.folder(), run) : run.startCommit;
   }
 
-  // Whether a fresh copy of the project could, as it was before the agent worked.
-  bool couldBeInstalled(const RunRecord& run) const {
+  // Whether a fresh copy of the project could, as it was before the agent worked. Only a "no" may change: the network
+  // may have been away.
+  bool couldBeInstalled(const RunRecord& run) {
+    if (couldBeInstalled_) return true;
     const auto place = TemporaryFolder::make(Draft::prefix, worktreesFolder(*task_.bridge.config()));
     if (!place) return false;
     const auto folder = place->path() / "project";
     const auto copied = gitRun(context_, run.folder(), {"clone", "--quiet", "--shared", "--no-checkout", ".", folder});
     if (!copied.succeeded() || !gitAnswer(context_, folder, {"checkout", "--quiet", startOf(run)})) return false;
     const auto command = installCommandFor(context_, run.workspace, folder);
-    return !command.line.empty() && install(context_, command).ok;
+    return couldBeInstalled_ = command.line.empty() || install(context_, command).ok;
   }
 
   // An agent tests, too, and may have taken the port that these tests want.
@@ -430,7 +432,8 @@ class BuildWorker : AutoBuildDeps {
   std::set<std::string> warned_;
   std::vector<std::string> guessed_;  // commands that nobody has named
   Workers commands_ = Workers::commands;
-  std::string installedFor_;  // the commit whose packages are there; empty: those of the start
+  std::string installedFor_;       // the commit whose packages are there; empty: those of the start
+  bool couldBeInstalled_ = false;  // as it was before the agent worked
   bool hasWorked_ = false;
   std::string before_;                // what was missing at the commit that was judged last, for the user
   std::string words_;                 // of the agent's last turn
