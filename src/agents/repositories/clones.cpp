@@ -78,8 +78,7 @@ bool hasOwnWork(const Context& context, const fs::path& folder, const std::strin
 }
 
 // Overwrites no ignored file either, as git would by default.
-Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch,
-                  bool isNamed) {
+Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch) {
   auto change = [&](std::vector<std::string> to, std::string_view failure) -> Result<> {
     to.insert(to.begin(), {"switch", "--quiet", "--no-overwrite-ignore"});
     auto done = gitRun(context, folder, std::move(to), clone.credentials);  // for files that it keeps there
@@ -93,12 +92,13 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
                            ? fmt::format("git reset --hard {} failed", remote)
                            : fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch);
   if (!isAncestor(context, folder, own, remote)) {
-    const bool isOwn = hasOwnWork(context, folder, remote, own);
-    if (isOwn && !isNamed) return {};  // the user may have merged a run's branch there
-    if (isOwn && !clone.follows) return fail(inTheWay, "{}: it has commits that {} lacks", failure, remote);
+    if (hasOwnWork(context, folder, remote, own)) {
+      if (clone.follows) return {};  // the user may have merged a run's branch there
+      return fail(inTheWay, "{}: it has commits that {} lacks", failure, remote);
+    }
     TRY(keepCommit(context, folder, branch, own));
   }
-  return change({"-C", branch, remote}, failure);
+  return change({"--no-track", "-C", branch, remote}, failure);  // the user may push it elsewhere
 }
 
 Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
@@ -108,7 +108,6 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
       gitRun(operation, folder, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, clone.credentials);
   if (!fetched.succeeded()) return failed(operation, fetching, clone.words(fetched));
   TRY(refreshRepoRemoteHead(operation, clone, folder));
-  bool isNamed = !branch.empty();
   if (branch == defaultBranch || (branch.empty() && clone.follows)) {
     auto known = TRY(listRemoteBranches(operation, folder));
     if (known.defaultBranch.empty() && !known.names.empty()) return fail("the repository names no default branch");
@@ -122,7 +121,7 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
     return fail("the repository has no branch {}: somebody may have deleted it, as after a merge", branch);
   }
   if (isCheckoutBusy(folder)) return fail(inTheWay, "git checkout {} failed: an agent is at work there", branch);
-  return checkOut(uninterrupted(operation), clone, folder, branch, isNamed);
+  return checkOut(uninterrupted(operation), clone, folder, branch);
 }
 
 // Agents get copies of them: their sandbox may have no network. What somebody has committed there stays checked out,

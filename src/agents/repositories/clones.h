@@ -17,9 +17,8 @@ struct Clone {
   std::string url;
   Variables credentials = {};  // for git
 
-  // Mirrors the remote: checks out its default branch when none is named, and replaces commits that it doesn't have on
-  // a named one, which are kept under a reference of their own. Otherwise the clone keeps its branch, and fails when
-  // both have diverged.
+  // Checks out the remote's default branch when none is named, and leaves a branch on which the user has work of his
+  // own as it is. Otherwise the clone keeps its branch, and fails when both have diverged.
   bool follows = false;
 
   std::string (*words)(const Finished& git) = gitWords;  // of git's, in an error

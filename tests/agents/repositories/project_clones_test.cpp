@@ -45,17 +45,8 @@ TEST_F(ProjectClones, FollowTheRemoteAndLoseNothing) {
   EXPECT_EQ(user.read(clone / "code"), "second\n");
   fakes::need(update());
 
-  user.write(clone / "own", "committed here only");
-  user.git({"add", "own"}, clone);
-  user.git({"commit", "-q", "-m", "Own"}, clone);
-  auto own = user.git({"rev-parse", "HEAD"}, clone);
-  push("third\n");
-  fakes::need(update());
-  EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), user.git({"rev-parse", "HEAD"}));
-  EXPECT_EQ(user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent/lost"}, clone), own);
-
   user.write(clone / "code", "unsaved\n");
-  push("fourth\n");
+  push("third\n");
   EXPECT_THAT(update().error().text(), StartsWith("git reset --hard origin/main failed: error: "));
   EXPECT_EQ(user.read(clone / "code"), "unsaved\n");
 }
@@ -85,8 +76,10 @@ TEST_F(ProjectClones, KeepWhatTheUserHasMergedThereUntilTheRemoteHasIt) {
     user.git({"commit", "-q", "-m", file}, clone);
   }
   push("second\n");
-  fakes::need(update(""));
-  EXPECT_EQ(user.read(clone / "own"), "by hand");
+  for (const auto* branch : {"", "main"}) {
+    fakes::need(update(branch));
+    EXPECT_EQ(user.read(clone / "own"), "by hand") << branch;
+  }
 
   user.git({"fetch", "-q", clone, "main"});
   user.git({"merge", "-q", "--squash", "FETCH_HEAD"});
@@ -94,10 +87,17 @@ TEST_F(ProjectClones, KeepWhatTheUserHasMergedThereUntilTheRemoteHasIt) {
   fakes::need(update(""));
   EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), user.git({"rev-parse", "HEAD"}));
 
+  user.git({"remote", "add", "fork", user.origin}, clone);
+  user.git({"fetch", "-q", "fork"}, clone);
+  user.git({"branch", "-q", "-u", "fork/main"}, clone);
+  auto replaced = user.git({"rev-parse", "HEAD"});
   user.git({"reset", "-q", "--hard", "HEAD~2"});
   user.git({"push", "-q", "--force"});
   fakes::need(update(""));
   EXPECT_EQ(user.read(clone / "code"), "first\n") << "nobody has committed here since";
+  EXPECT_THAT(user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent/lost"}, clone),
+              HasSubstr(replaced));
+  EXPECT_EQ(user.git({"rev-parse", "--abbrev-ref", "@{u}"}, clone), "fork/main");
 }
 
 // Worktrees get copies of them: an agent may have no network to fetch its own.
