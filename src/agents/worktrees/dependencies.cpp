@@ -267,20 +267,23 @@ std::string commandIn(const fs::path& folder, bool mayWriteLists) {
   return pythonCommandIn(folder);
 }
 
-// Other tools than those of Node.js fetch what they need when they build.
-std::string commandBelow(const fs::path& worktree, bool mayWriteLists) {
+// The folders in a project that are projects of their own, by name. Other tools than those of Node.js fetch what they
+// need when they build. A new one may have no lock file yet, as the parts of a larger project of Node.js have none.
+std::vector<fs::path> projectsBelow(const fs::path& project, const fs::path& original) {
   constexpr std::array locks = {"package-lock.json", "pnpm-lock.yaml", "yarn.lock"};
-  std::vector<std::string> lines;
+  constexpr auto list = "package.json";
+  const bool mayBeParts = fileExists(project / list);
+  std::vector<fs::path> found;
   std::error_code unreadable;
-  for (const auto& entry : fs::directory_iterator(worktree, unreadable)) {
+  for (const auto& entry : fs::directory_iterator(project, unreadable)) {
     const auto& folder = entry.path();
-    auto has = [&](const char* name) { return fileExists(folder / name); };
-    if (entry.is_symlink(unreadable) || !has("package.json") || std::ranges::none_of(locks, has)) continue;
-    auto name = shellQuoted(folder.filename().native());
-    lines.push_back(fmt::format("(cd {} && {})", name, commandIn(folder, mayWriteLists)));
+    if (entry.is_symlink(unreadable) || !fileExists(folder / list)) continue;
+    auto listIn = [&](const fs::path& place) { return files::read(place / folder.filename() / list).value_or(""); };
+    bool hasLock = std::ranges::any_of(locks, [&](const char* name) { return fileExists(folder / name); });
+    if (hasLock || (!mayBeParts && listIn(project) != listIn(original))) found.push_back(folder.filename());
   }
-  std::ranges::sort(lines);
-  return text::join(lines, " && ");
+  std::ranges::sort(found);
+  return found;
 }
 
 }  // namespace
@@ -355,17 +358,27 @@ bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& s
 
 InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree,
                                  bool mayWriteLists) {
-  auto project = projectIn(context, source, worktree);
-  auto line = commandIn(project, mayWriteLists);
-  if (!line.empty()) return {std::move(line), std::move(project)};
-  line = commandIn(worktree, mayWriteLists);
-  return {line.empty() ? commandBelow(worktree, mayWriteLists) : std::move(line), worktree};
+  InstallCommand all;
+  auto add = [&](const std::string& line, const std::string& way) {
+    if (line.empty()) return;
+    const auto joint = all.line.empty() ? "" : " && ";
+    const auto program = text::split(line.substr(line.starts_with('(')), " ").front();
+    all.line += joint + (way.empty() ? line : fmt::format("({}{})", way, line));
+    all.script += fmt::format("{}(command -v {} >/dev/null || exit 0; {}{})", joint, program, way, line);
+  };
+  const auto checkout = checkoutOf(context, source), project = projectIn(context, source, worktree);
+  for (const auto& folder : {project, worktree}) {
+    if (!all.line.empty()) break;
+    all.folder = folder;
+    add(commandIn(folder, mayWriteLists), "");
+    for (const auto& name : projectsBelow(folder, checkout / folder.lexically_relative(worktree)))
+      add(commandIn(folder / name, mayWriteLists), fmt::format("cd {} && ", shellQuoted(name.native())));
+  }
+  return all;
 }
 
 ShellOutcome install(const Context& context, const InstallCommand& command) {
-  const std::string_view line = command.line;
-  const auto program = text::split(line.substr(line.starts_with('(')), " ").front();
-  return runShellCommand(context, command.folder, fmt::format("command -v {} >/dev/null || exit 0\n{}", program, line));
+  return runShellCommand(context, command.folder, command.script);
 }
 
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base) {

@@ -48,17 +48,17 @@ fs::path projectIn(const Context& context, const fs::path& workspace, const fs::
 // baseOf(). Slow in large repositories.
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base);
 
-// The command that installs the packages of the project or, if that has none, of the whole worktree, else of the
-// folders in it, such as "web" and "server"; an empty line if none has any. Unless the agent has changed which ones are
-// wanted, a new lock file would pass for its work.
+// The command that installs the packages of the project and of folders in it, such as "web", or, if it has none, those
+// of the whole worktree; an empty line if that has none either. Unless the agent has changed which ones are wanted, a
+// new lock file would pass for its work. Leaves out what the machine lacks the program for: who has it in containers or
+// development shells only leaves that to the agent.
 struct InstallCommand {
-  std::string line;
+  std::string line;  // for people
   fs::path folder;
+  std::string script;
 };
 InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree,
                                  bool mayWriteLists = true);
-
-// Does nothing without the program: who has it in containers or development shells only leaves that to the agent.
 ShellOutcome install(const Context& context, const InstallCommand& command);
 
 // Whether commits since the base, any revision, have changed the manifests of packages.

@@ -12,7 +12,7 @@
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/product_settings.h"
 
-using testing::EndsWith, testing::HasSubstr, testing::Not;
+using testing::EndsWith, testing::HasSubstr, testing::Not, testing::StartsWith;
 
 namespace pelora::agents {
 namespace {
@@ -344,18 +344,27 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
   user.git({"add", "package.json"});
   EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   auto worktree = setUp(user.order("run-1"));
-  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "");
-  for (auto file : {"the web/package.json", "the web/package-lock.json", "docs/package.json"})
-    user.write(worktree / file, "");
-  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree, false).line,
-            "(cd 'the web' && npm install --no-save)");
+  auto line = [&](bool mayWriteLists = true) {
+    return installCommandFor(user.patience, user.repository, worktree, mayWriteLists).line;
+  };
+  EXPECT_EQ(line(), "");
+  for (const auto& place : {user.repository, worktree}) user.write(place / "docs/package.json", "{}");
+  for (auto file : {"the web/package.json", "the web/package-lock.json"}) user.write(worktree / file, "");
+  EXPECT_EQ(line(false), "(cd 'the web' && npm install --no-save)");
+  user.write(worktree / "new/package.json", "{}");
+  EXPECT_EQ(line(), "(cd 'new' && npm install) && (cd 'the web' && npm install)") << "nobody has locked it yet";
   user.write(worktree / "go.mod", "");
-  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod download");
+  EXPECT_THAT(line(), StartsWith("go mod download && (cd 'new'"));
   fs::create_directory(worktree / "vendor");
-  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod vendor");
+  EXPECT_THAT(line(), StartsWith("go mod vendor && (cd 'new'"));
   user.write(worktree / "package.json", "{}");
-  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "npm install");
-  EXPECT_TRUE(install(user.patience, {"no-such-program fetch", worktree}).ok) << "the agent may know where it is";
+  EXPECT_EQ(line(), "npm install && (cd 'the web' && npm install)") << "the new one may be a part of the whole";
+
+  user.write(worktree / "pnpm-lock.yaml", "");
+  user.program("path/npm", "basename \"$PWD\"");
+  auto installed = install(user.patience, installCommandFor(user.patience, user.repository, worktree));
+  EXPECT_EQ(installed.output, "the web\n") << "the agent may know where pnpm is";
+  EXPECT_TRUE(installed.ok);
 }
 
 // Systems refuse to install into their own Python.
