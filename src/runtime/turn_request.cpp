@@ -78,22 +78,21 @@ std::string withoutMiddle(std::string_view text, std::size_t most) {
 // message, its pieces are told. What nobody has said stands in brackets, and is short.
 class Retelling {
  public:
-  explicit Retelling(std::size_t longestMessage, std::string answer = {})
-      : longestMessage_(longestMessage), answer_(std::move(answer)) {}
+  explicit Retelling(std::size_t longestMessage) : longestMessage_(longestMessage) {}
 
   // What comes before all that was told; mostly nothing.
   std::string tell(const Store::Recalled& event) {
     const auto& kind = event.kind;
     if (kind == "message.completed") return tellMessage(event.data());
-    if (kind == "question.resolved") noteAnswer(event.data().question.value_or(QuestionEvent()));
-    if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()));
+    if (kind == "question.resolved") return tellQuestion(event.data().question.value_or(QuestionEvent()), true);
+    if (kind == "question.requested") return tellQuestion(event.data().question.value_or(QuestionEvent()), false);
     if (kind == "approval.resolved") noteDecision(event.data().approval.value_or(ApprovalEvent()));
     if (kind == "approval.requested") return tellApproval(event.data().approval.value_or(ApprovalEvent()));
     if (kind == "plan.updated") return tellPlan(event.data().summary);
     if (kind == "tool.completed") return tellProposal(event.data().tool.value_or(ToolEvent()));
-    if (kind == "tool.started" && !isDone_) noteCall(event.data().tool.value_or(ToolEvent()));
-    if (kind == "message.delta" && !isAnswered_ && said_.size() < longestNote) said_.insert(0, event.data().text);
-    if (kind == "status.changed") isCompleted_ = event.data().status == "completed";
+    if (kind == "tool.started") noteCall(event.data().tool.value_or(ToolEvent()));
+    if (kind == "message.delta") notePiece(event.data().text);
+    if (kind == "status.changed") now_.isCompleted |= event.data().status == "completed";
     return {};
   }
 
@@ -106,38 +105,42 @@ class Retelling {
                             withoutMiddle(text::trim(message.text), longestMessage_));
     if (!message.summary.empty()) told += fmt::format("(Attached, but not shown here: {})\n\n", message.summary);
     if (message.role != "user") {
-      isAnswered_ = true;
-      isDone_ |= isCompleted_;
+      now_.isAnswered = true;
       answer_ = message.text;
       return told;
     }
-    std::erase_if(others_, [this](const std::string& call) { return notAllowed_.contains(call); });  // told already
-    told += tellCalls("Tools used for this, whose changes stand", worked_);
-    told += tellCalls("Tried without success", others_);
+    told += tellCalls("Tools used for this, whose changes stand", now_.worked);
+    told += tellCalls("Begun, but not completed, so parts of what was allowed may be done", now_.others);
     // An answer also has what the agent had said before the user steered it.
-    bool isNew = answer_.find(text::trim(said_)) == answer_.npos;
-    if (!isAnswered_ && isNew) told += fmt::format("Assistant: {}\n\n", lastBytes(said_, longestNote));
-    *this = Retelling(longestMessage_, std::move(answer_));
+    bool isNew = answer_.find(text::trim(now_.said)) == answer_.npos;
+    if (!now_.isAnswered && isNew) told += fmt::format("Assistant: {}\n\n", lastBytes(now_.said, longestNote));
+    now_ = {};
     return told;
   }
 
-  void noteAnswer(const QuestionEvent& question) { answers_[question.requestID] = question.answer; }
+  void notePiece(std::string_view piece) {
+    if (!now_.isAnswered && now_.said.size() < longestNote) now_.said.insert(0, piece);
+  }
+
   void noteDecision(const ApprovalEvent& approval) { answers_[approval.requestID] = approval.decision; }
 
-  std::string tellQuestion(const QuestionEvent& question) {
-    auto answer = std::exchange(answers_[question.requestID], {});  // agents may use an id again
-    if (!answer.empty()) answer.insert(0, "\nThe user's answer: ");
+  // Where the user answered it, if he did. Some questions are stored only then.
+  std::string tellQuestion(const QuestionEvent& question, bool isResolved) {
+    if (!isResolved && answers_.erase(question.requestID) > 0) return {};
+    if (isResolved) answers_[question.requestID] = question.answer;
+    auto answer = question.answer.empty() ? "" : "\nThe user's answer: " + question.answer;
     return fmt::format("(The user was asked: {}{})\n\n", question.prompt, answer);
   }
 
-  // What the user has refused isn't to be tried again, and what waits for his word was never done.
+  // What the user has refused isn't to be tried again, and what waits for his word was never done. When an agent asks
+  // again for the same, the last word holds.
   std::string tellApproval(const ApprovalEvent& asked) {
-    auto decision = std::exchange(answers_[asked.requestID], {});
-    if (decision == "allow") return {};
-    auto why = decision.empty() ? "Not done, as the user hadn't allowed it yet" : "The user refused this";
+    auto decision = answers_[asked.requestID];
+    answers_.erase(asked.requestID);  // agents may use an id again
     auto call = either(asked.command, asked.action);
-    notAllowed_.insert(shortened(call));
     if (asked.command.empty() && !asked.reason.empty()) call += ": " + asked.reason;
+    if (!decided_.insert(call).second || decision == "allow") return {};
+    auto why = decision.empty() ? "Not done, as the user hadn't allowed it yet" : "The user refused this";
     return fmt::format("({}: {})\n\n", why, withoutMiddle(call, longestNote));
   }
 
@@ -150,18 +153,17 @@ class Retelling {
 
   // The last one that was shown for a request. Those before it are earlier stages.
   std::string tellPlan(std::string_view plan) {
-    if (std::exchange(hasPlan_, true)) return {};
+    if (std::exchange(now_.hasPlan, true)) return {};
     return fmt::format("(The user was shown this plan: {})\n\n", withoutMiddle(plan, longestNote));
   }
 
-  static std::string shortened(std::string_view call) {
-    return text::trimmed(text::cutBytes(text::onOneLine(call), longestCall));
-  }
-
   void noteCall(const ToolEvent& tool) {
-    auto& calls = completed_.contains(tool.callID) ? worked_ : others_;
-    auto call = shortened(tool.command.empty() ? tool.name : tool.command);
-    if (calls.size() < mostCalls && !text::isOneOf(call, calls)) calls.push_back(std::move(call));
+    bool isCompleted = completed_.erase(tool.callID) > 0;
+    if (now_.isCompleted && now_.isAnswered) return;
+    auto& calls = isCompleted ? now_.worked : now_.others;
+    auto call = text::trimmed(text::cutBytes(text::onOneLine(either(tool.command, tool.name)), longestCall));
+    bool isKnown = text::isOneOf(call, now_.worked) || text::isOneOf(call, calls);
+    if (calls.size() < mostCalls && !isKnown) calls.push_back(std::move(call));
   }
 
   static std::string tellCalls(std::string_view how, std::vector<std::string>& calls) {
@@ -170,18 +172,21 @@ class Retelling {
     return fmt::format("({}: {})\n\n", how, text::join(calls, "; "));
   }
 
+  // Of the request that the events belong to.
+  struct Request {
+    bool isCompleted = false, isAnswered = false;  // either may be without the other
+    bool hasPlan = false;                          // that was told
+    std::string said;                              // pieces of an answer
+    std::vector<std::string> worked, others;       // calls of tools, the last one first
+  };
+
   std::size_t longestMessage_;
+  Request now_;
   std::string answer_;  // that was told last
-  // Of the request that the events belong to:
-  bool isCompleted_ = false;                    // says the status that comes next
-  bool isAnswered_ = false;                     // at least in part
-  bool isDone_ = false;                         // and answered to the end
-  bool hasPlan_ = false;                        // that was told
-  std::string said_;                            // pieces of an answer
+  // Of all, as the user may write something while a question waits or a tool works.
+  std::map<std::string, std::string> answers_;  // his, by what asked for them
   std::set<std::string> completed_;             // calls of tools
-  std::vector<std::string> worked_, others_;    // these and the rest, the last one first
-  std::set<std::string> notAllowed_;            // of the rest, and told by themselves
-  std::map<std::string, std::string> answers_;  // the user's, by what asked for them
+  std::set<std::string> decided_;               // what agents have asked to do
 };
 
 // Whether the turn's agent has said or done anything. Before that, a stop may keep it from remembering the request.

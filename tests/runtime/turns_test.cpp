@@ -300,7 +300,7 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
             "start: Conversation so far:\n\nUser: hello\n\n(The user was shown this plan: 1. Ask, 2. Do)\n\n"
             "(The user was shown this proposal: {\"title\":\"New page\"})\n\nAssistant: See above\n\nUser: hello\n\n"
             "(Tools used for this, whose changes stand: git push; create_form)\n\n"
-            "(Tried without success: create_page)\n\n"
+            "(Begun, but not completed, so parts of what was allowed may be done: create_page)\n\n"
             "(The user was asked: Which colour?\nThe user's answer: Red)\n\n(The user was asked: Which size?)\n\n"
             "Assistant: Half\n\nUser: hello\n\nRespond to the most recent user message above.\n");
 }
@@ -319,6 +319,7 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasNotAllowed) {
       if (decision == "allow") stage.tell("tool.completed", {.tool = tool});
       if (decision == "deny") stage.tell("tool.failed", {.tool = tool});
     };
+    call("make", "deny");
     call("make", "allow");
     call("git push", "deny");
     call("", "deny");
@@ -332,8 +333,37 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasNotAllowed) {
   EXPECT_EQ(agent->told().back(),
             "start: Conversation so far:\n\nUser: hello\n\n"
             "(Tools used for this, whose changes stand: make; make test)\n\n"
+            "(Begun, but not completed, so parts of what was allowed may be done: git push; Write; rm a)\n\n"
             "(The user refused this: git push)\n\n(The user refused this: Write: a.md)\n\n"
             "(Not done, as the user hadn't allowed it yet: rm a)\n\n"
+            "User: hello\n\nRespond to the most recent user message above.\n");
+}
+
+TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasDecidedAfterTheUserWroteMore) {
+  agent->nativeSessionRef = "";
+  agent->then([](Stage& stage) {
+    const ToolEvent tool{.callID = "1", .name = "Bash", .command = "pay"};
+    ApprovalEvent approval{.requestID = "1", .action = "Bash", .command = "pay"};
+    QuestionEvent question{.requestID = "2", .prompt = "Whom?"};
+    stage.tell("tool.started", {.tool = tool});
+    stage.tell("approval.requested", {.approval = approval});  // by an agent that was cut off then
+    approval.requestID = "3";
+    stage.tell("approval.requested", {.approval = approval});
+    stage.tell("question.requested", {.question = question});
+    stage.tell("message.completed", {.text = "Tell Mara", .role = "user"});
+    approval.decision = "allow", question.answer = "Ann";
+    stage.tell("approval.resolved", {.approval = approval});
+    stage.tell("question.resolved", {.question = question});
+    stage.tell("tool.completed", {.tool = tool});
+    stage.say("Paid.");
+    stage.status("completed");
+  });
+  auto session = daemon.admit();
+  take(session, "r1");
+  take(session, "r2");
+  EXPECT_EQ(agent->told().back(),
+            "start: Conversation so far:\n\nUser: hello\n\n(Tools used for this, whose changes stand: pay)\n\n"
+            "User: Tell Mara\n\n(The user was asked: Whom?\nThe user's answer: Ann)\n\nAssistant: Paid.\n\n"
             "User: hello\n\nRespond to the most recent user message above.\n");
 }
 

@@ -689,7 +689,8 @@ TEST_F(SessionRunsTest, KnowWhatAKilledOneHasDone) {
                                      at.sessionID, at.segmentID)));
   EXPECT_THAT(agent->told().back(),
               testing::StartsWith("start: Conversation so far:\n\nUser: Report it\n\n"
-                                  "(Tools used for this, whose changes stand: gh issue create)\n\n"
+                                  "(Begun, but not completed, so parts of what was allowed may be done: "
+                                  "gh issue create)\n\n"
                                   "Assistant: The issue is there. Now\n\nUser: Add it"));
 }
 
