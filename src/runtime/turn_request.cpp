@@ -151,10 +151,11 @@ class Retelling {
     return fmt::format("(The user was shown this proposal: {})\n\n", withoutMiddle(tool.result, longestNote));
   }
 
-  // The last one that was shown for a request. Those before it are earlier stages.
+  // The last one that was shown for a request, and the last list of its steps, which stand behind their "[status]".
   std::string tellPlan(std::string_view plan) {
-    if (std::exchange(now_.hasPlan, true)) return {};
-    return fmt::format("(The user was shown this plan: {})\n\n", withoutMiddle(plan, longestNote));
+    bool isProgress = plan.substr(plan.rfind('\n') + 1).starts_with('[');
+    if (std::exchange(isProgress ? now_.hasProgress : now_.hasPlan, true)) return {};
+    return fmt::format("(The user was shown this plan: {})\n\n", withoutMiddle(plan, longestMessage_));
   }
 
   void noteCall(const ToolEvent& tool) {
@@ -175,7 +176,7 @@ class Retelling {
   // Of the request that the events belong to.
   struct Request {
     bool isCompleted = false, isAnswered = false;  // either may be without the other
-    bool hasPlan = false;                          // that was told
+    bool hasPlan = false, hasProgress = false;     // that were told
     std::string said;                              // pieces of an answer
     std::vector<std::string> worked, others;       // calls of tools, the last one first
   };

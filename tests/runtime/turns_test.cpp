@@ -276,7 +276,10 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
   };
   auto session = daemon.admit();
   agent->then([&](Stage& stage) {
-    for (auto* plan : {"1. Ask", "1. Ask, 2. Do"}) stage.tell("plan.updated", {.summary = plan});
+    for (auto* plan :
+         {"1. Ask", "1. Ask\n2. Do", "[pending] Ask\n[pending] Do", "Now\n[completed] Ask\n[pending] Do"}) {
+      stage.tell("plan.updated", {.summary = plan});
+    }
     use(stage, {.callID = "1", .name = "search"});
     use(stage, {.callID = "2", .name = "pelora.site_change_proposal", .result = R"({"title":"New page"})"});
     stage.say("See above");
@@ -297,7 +300,8 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatWasAskedShownAndDone) {
   take(session, "r2");
   take(session, "r3");
   EXPECT_EQ(agent->told().back(),
-            "start: Conversation so far:\n\nUser: hello\n\n(The user was shown this plan: 1. Ask, 2. Do)\n\n"
+            "start: Conversation so far:\n\nUser: hello\n\n(The user was shown this plan: 1. Ask\n2. Do)\n\n"
+            "(The user was shown this plan: Now\n[completed] Ask\n[pending] Do)\n\n"
             "(The user was shown this proposal: {\"title\":\"New page\"})\n\nAssistant: See above\n\nUser: hello\n\n"
             "(Tools used for this, whose changes stand: git push; create_form)\n\n"
             "(Begun, but not completed, so parts of what was allowed may be done: create_page)\n\n"
