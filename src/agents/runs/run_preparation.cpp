@@ -49,8 +49,8 @@ struct Packages {
   bool areOld = false;   // the branch asks for others
   FolderVariables shells = {};
   std::vector<fs::path> pythons = {};  // as of pythonsOf()
-  bool areNone = false;   // nobody has ever installed any in this clone, which Pelora has made
-  bool areYarns = false;  // which keeps them elsewhere, and notes the way there as seen from the checkout
+  bool areNone = false;                // nobody has ever installed any in this clone, which Pelora has made
+  bool areYarns = false;               // which keeps them elsewhere, and notes the way there as seen from the checkout
 };
 
 // Poetry and Pipenv have an environment for each folder, which lies elsewhere, unless there is a ".venv".

@@ -65,7 +65,7 @@ bool copyFile(const Copy& file, const std::vector<Copy>& places) {
 }
 
 // Links to packages of the same workspace lead to the worktree's own ones afterwards, so that tests run the agent's
-// code. Other projects that links lead to are copied, too: they are added to `folders`.
+// code. Other projects that links lead to are copied, too: they are added to `chosen`.
 void copyLink(const fs::path& link, const fs::path& own, const std::vector<Copy>& places, std::vector<Copy>& chosen) {
   std::error_code failed;
   auto placeOfTarget = [&](const fs::path& target) {
@@ -110,7 +110,7 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
       const auto [entry, own] = std::move(found.back());
       found.pop_back();
       const auto& original = entry.path();
-      if (entry.is_symlink(failed)) {
+      if (entry.is_symlink(failed) && !dirExists(own)) {  // else a folder of packages that is a link itself
         copyLink(original, own, places, chosen);
       } else if (entry.is_regular_file(failed)) {
         files.push_back({original, own});

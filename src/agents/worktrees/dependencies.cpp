@@ -60,11 +60,10 @@ void findGitFiles(const fs::path& root, const fs::path& parent, GitFiles& found)
 
 // False when there is too little room.
 bool copyPackages(const Context& context, const Copy& checkout, const fs::path& folder) {
-  const auto own = checkout.own / folder;
+  const auto original = checkout.original / folder, own = checkout.own / folder;
   bool isHalfMade = files::read(own / hidingFile).value_or("") == hidesHalfMade;
   if ((isThere(own) && !isHalfMade) || leadsOut(checkout.own, folder.parent_path())) return true;
   std::error_code failed;  // then the agent installs what it needs
-  const auto original = fs::canonical(checkout.original / folder, failed);
   fs::remove_all(own, failed);
   fs::create_directories(own, failed);
   if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return false;
