@@ -358,11 +358,11 @@ bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& s
 InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree,
                                  bool mayWriteLists) {
   InstallCommand all;
-  auto add = [&](const std::string& line, const std::string& way) {
+  auto add = [&](std::string_view line, const std::string& way) {
     if (line.empty()) return;
     const auto joint = all.line.empty() ? "" : " && ";
     const auto program = text::split(line.substr(line.starts_with('(')), " ").front();
-    all.line += joint + (way.empty() ? line : fmt::format("({}{})", way, line));
+    all.line += fmt::format("{}{}", joint, way.empty() ? std::string(line) : fmt::format("({}{})", way, line));
     all.script += fmt::format("{}(command -v {} >/dev/null || exit 0; {}{})", joint, program, way, line);
   };
   const auto checkout = checkoutOf(context, source), project = projectIn(context, source, worktree);
