@@ -29,7 +29,7 @@ std::string whyItFailed(const agents::BuildReport& report) {
     if (*result && !(*result)->passed)
       why += section(fmt::format("The end of `{}`", (*result)->command), (*result)->output);
   }
-  return why + (report.buildPassed && report.testsPassed ? "" : section("Missing on this device", report.missing));
+  return why + section("Missing on this device", report.missing);
 }
 
 std::string criterionLine(const agents::CriterionResult& criterion) {
