@@ -50,7 +50,7 @@ int phrasesOf(std::string_view match) {
   return phrases;
 }
 
-std::int64_t lettersOf(const Word& word) {
+std::int64_t lengthOf(const Word& word) {
   return std::ranges::count_if(word.whole, [](char byte) { return byte != '"' && (byte & 0xC0) != 0x80; });
 }
 
@@ -94,7 +94,7 @@ class TextSearch {
     // Who asks for the "WLAN-Passwort" also means "the password of the WLAN".
     const bool hasPhrase = query.find('"') != query.npos;
     const auto apart = hasPhrase ? written : wantedBy(withBlanks(std::string(query)));
-    if (apart.title != written.title) TRY(addJoined(written));
+    if (apart.title != written.title && !written.isTyped) TRY(addJoined(written));
     if (!isFull()) TRY(addPages(apart));
     putWrittenFirst(query);
     return std::move(hits_);
@@ -108,28 +108,30 @@ class TextSearch {
   bool isFull() const { return hits_.size() >= limit_; }
   std::int64_t size() const { return last_ - first_ + 1; }
 
-  // What has joined words as they were written, or as one: "Reisekosten" for "Reise-Kosten". First what has all words.
+  // What has all words, the joined ones as they were written, or as one: "Reisekosten" for "Reise-Kosten". Where
+  // nothing has, these alone will do.
   Result<> addJoined(const WantedWords& wanted) {
     Words words, asOne;
+    bool areAllThere = true;
     for (const auto& one : wanted.words) {
       Word word{one};
       if (word.isStopWord) continue;
       TRY(weigh(word));
-      const bool isWritten = TRY(isThere(word));
-      if (!isWritten && TRY(isMeant(word, otherSpellings(word)))) {
-        asOne.push_back(word);
-      } else if (!isWritten) {
-        if (withBlanks(one.whole) != one.whole) return {};
-        continue;
+      if (!TRY(isThere(word))) {
+        const bool isJoined = withBlanks(one.whole) != one.whole;
+        if (isJoined && !TRY(isMeant(word, otherSpellings(word)))) return {};
+        if (isJoined) asOne.push_back(word);
+        areAllThere = areAllThere && isJoined;
       }
       words.push_back(std::move(word));
     }
     if (words.empty()) return {};
-    const auto form = wanted.isTyped ? Form::longer : Form::whole;
-    TRY(add(titles, wanted.title, words, size()));
-    TRY(addTitles(words, form));
-    TRY(addTexts(words, form));
-    return !hits_.empty() || asOne.empty() ? Result<>() : add(texts, join(asOne, " OR ", form), words, size());
+    if (areAllThere) {
+      TRY(add(titles, wanted.title, words, size()));
+      TRY(addTitles(words, Form::whole));
+      TRY(addTexts(words, Form::whole));
+    }
+    return !hits_.empty() || asOne.empty() ? Result<>() : add(texts, join(asOne, " OR ", Form::whole), words, size());
   }
 
   Result<> addPages(WantedWords wanted) {
@@ -243,7 +245,7 @@ class TextSearch {
     }
     const double hits = double(word.hits) + 0.5;
     word.weight = std::log(1 + (double(looked) + 1 - hits) / hits) * std::sqrt(std::max(1.0, double(repeats) / hits));
-    if (word.terms == 1) word.weight *= std::pow(std::min(1.0, double(lettersOf(word)) / longEnough), 2);
+    if (word.terms == 1) word.weight *= std::pow(std::min(1.0, double(lengthOf(word)) / longEnough), 2);
     if (word.isStopWord) word.weight /= 10;
     word.hits *= std::max<std::int64_t>(size() / std::max<std::int64_t>(looked, 1), 1);
     return {};

@@ -41,7 +41,9 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"ship the release by friday", {1, 2}},  // nothing has all of them
       {"wie läuft die Übergabe?", {3}},
       {"C++", {4}},
-      {"会議", {6}},  // in the middle of a text without blanks
+      {"quagga is", {}},
+      {"quagga IS", {4}},  // a name
+      {"会議", {6}},       // in the middle of a text without blanks
       {"部署*", {6}},
       {"署部", {}},
       {"予算　年度", {14}},  // the blank of their keyboards
@@ -114,11 +116,12 @@ TEST_F(WikiTest, JoinedWordsFindAlsoPagesThatHaveThemApart) {
   sync({page(1, "WLAN", "Das Passwort steht an der Tafel."), page(2, "Minutes", "Ben asked for a VPN-Zugang."),
         page(3, "Zugang zum VPN"), page(4, "Imprimantes", "Une imprimante est dans la cuisine."),
         page(5, "Réunion", "On parle de l'imprimante."), page(6, "Numbers", "Mara has the phone 4711."),
-        page(7, "First day", "You get a password with your login."), page(8, "会議の予約", "中止は前日までに。")});
+        page(7, "First day", "You get a password with your login."), page(8, "会議の予約", "中止は前日までに。"),
+        page(9, "Ziele für Q3", "Die Zahlen kommen im Oktober.")});
   const std::pair<const char*, Ids> cases[] = {
-      {"WLAN-Passwort", {1}},   {"VPN-Zugang", {3, 2}},   {"\"VPN-Zugang\"", {2}}, {"wlan-pass*", {1, 7}},
-      {"l'imprimante", {4, 5}}, {"l’imprimante", {4, 5}}, {"Mara’s phone", {6}},   {"login/password", {7}},
-      {"会議中止", {8}},        {"WLAN-Pasword", {1, 7}}, {"KX-4711", {}},
+      {"WLAN-Passwort", {1}},   {"VPN-Zugang", {2, 3}},   {"\"VPN-Zugang\"", {2}}, {"wlan-pass*", {1, 7}},
+      {"l'imprimante", {5, 4}}, {"l’imprimante", {5, 4}}, {"Mara’s phone", {6}},   {"login/password", {7}},
+      {"会議中止", {8}},        {"WLAN-Pasword", {1, 7}}, {"KX-4711", {}},         {"Q3-Zahlen", {9}},
   };
   for (const auto& [query, ids] : cases) EXPECT_EQ(idsOf(*wiki.search(context, query, 0)), ids) << query;
 }
@@ -241,6 +244,8 @@ TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
     documents.push_back({.id = id, .title = fmt::format("Project P{}", id), .body = text, .updatedAt = "2026-03-01"});
   }
   documents[76].title = "Project status";
+  documents[100].body += " traveltime";
+  documents[200].title = "Time of travel";
   documents[76].updatedAt = "2020-01-01";
   sync(documents);
   for (const char* query : {"project status", "Project Status*", "status project", "project stat*"}) {
@@ -262,6 +267,8 @@ TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
   }
   // "ownership" is in no text, "owner" in all of them, and "kostet" nowhere.
   EXPECT_EQ(idsOf(*wiki.search(context, "kostet ownership P78", 5)).front(), 78);
+
+  EXPECT_EQ(idsOf(*wiki.search(context, "travel-time", 5)), (Ids{101, 201}));
 
   // A small workspace on the same computer is searched as if it were alone.
   Account other{.service = service, .tenantID = 4, .userID = 7};
