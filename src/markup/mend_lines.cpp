@@ -77,33 +77,38 @@ class LineMender {
   // Chinese and Japanese have no blanks between words: nobody fills their lines.
   static bool hasBlanks(char32_t c) { return c < U'\u3000' || (c >= U'\uAC00' && c < U'\uFF00'); }
 
-  // Lines end where they are meant to, as in addresses, unless a text was filled: all lines of its paragraphs are long,
-  // and most end only where the next word had no room.
-  void keepLines() {
+  // The next word had no room, or might have had none.
+  bool isLong(std::size_t end) const {
     constexpr std::size_t narrowest = 60;  // bytes
-    struct LongLine {
-      std::size_t end, size, wanted;  // with the next word
+    const auto next = source_.substr(std::min(source_.find_first_not_of("> \t\r\n", end), source_.size()));
+    const auto size = end - (source_.substr(0, end).rfind('\n') + 1);
+    const auto wanted = size + 1 + std::min(next.find_first_of(" \t\r\n"), next.size());
+    return wanted > narrowest && hasBlanks(before(end)) && hasBlanks(firstCharacter(next));
+  }
+
+  // Lines end where they are meant to, as in addresses, unless a paragraph was filled: all its lines are long then, and
+  // some begin within a sentence. Where there is only one line end, the other paragraphs tell.
+  void keepLines() {
+    static const RE2 smallLetter(R"([> \t\r\n]*\p{Ll})");
+    auto goesOn = [&](std::size_t end) {
+      re2::StringPiece next(source_.data() + end, source_.size() - end);
+      return RE2::Consume(&next, smallLetter);
     };
-    std::vector<LongLine> lines;
+    std::vector<std::size_t> single;
+    bool isFilled = false;
     for (const auto& ends : paragraphs_) {
-      const auto known = lines.size();
-      for (auto end : ends) {
-        const auto next = source_.substr(std::min(source_.find_first_not_of("> \t\r\n", end), source_.size()));
-        const auto size = end - (source_.substr(0, end).rfind('\n') + 1);
-        const auto wanted = size + 1 + std::min(next.find_first_of(" \t\r\n"), next.size());
-        bool isLong = wanted > narrowest && hasBlanks(before(end)) && hasBlanks(firstCharacter(next));
-        if (isLong) lines.push_back({end, size, wanted});
+      const bool areLong = std::ranges::all_of(ends, [&](std::size_t end) { return isLong(end); });
+      if (areLong && std::ranges::any_of(ends, goesOn)) {
+        isFilled = true;
+      } else if (areLong && ends.size() == 1) {
+        single.push_back(ends[0]);
+      } else {
+        for (auto end : ends) breakLine(end);
       }
-      if (lines.size() - known == ends.size()) continue;
-      lines.resize(known);
-      for (auto end : ends) breakLine(end);
     }
-    if (lines.empty()) return;
-    std::ranges::sort(lines, {}, &LongLine::size);
-    const auto width = std::max(narrowest, lines[lines.size() * 3 / 4].size);  // a few have a long address
-    auto full = std::ranges::count_if(lines, [&](const LongLine& line) { return line.wanted > width; });
-    if (full > 1 && full * 2 > std::ssize(lines)) return;
-    for (const auto& line : lines) breakLine(line.end);
+    for (auto end : single) {
+      if (!isFilled) breakLine(end);
+    }
   }
   void breakLine(std::size_t end) { edits_.push_back({end, 0, "  "}); }
 

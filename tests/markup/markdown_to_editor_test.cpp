@@ -103,6 +103,12 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "A text that was filled has paragraphs whose lines end where the next word had no room. Others beside them are "
        "like an address, and stay as they are.\n\nTovrin GmbH  \n10115 Berlin\n\n"
        "**Mon:** the heating was repaired by the company that Mara had called  \n**Tue:** nothing  \n**Wed:** snow\n"},
+      {"**Mon:** The heating was repaired, and it is as warm as it was in May.\n"
+       "**Tue:** Two windows were cleaned, and one of them is broken since then.\n"
+       "**Wed:** Everybody was at the fair, so the office was closed all day long.",
+       "**Mon:** The heating was repaired, and it is as warm as it was in May.  \n"
+       "**Tue:** Two windows were cleaned, and one of them is broken since then.  \n"
+       "**Wed:** Everybody was at the fair, so the office was closed all day long.\n"},
       {"`orders`\n|a|\n|-|\n|1|", "`orders`\n\n| a |\n| --- |\n| 1 |\n"},
       {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
        "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},
