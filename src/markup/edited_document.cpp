@@ -49,8 +49,9 @@ class Editing {
   // The beginning of the first part whose place isn't clear, if Markdown can't say all of it.
   std::optional<std::string> lost(std::string_view leaving) const {
     for (const auto& part : unclear_) {
-      const auto text = editorToMarkdown(part);
-      bool mayGo = !text.empty() && lettersOf(leaving).find(lettersOf(text)) != std::string::npos;
+      const auto text = editorToMarkdown(part), letters = lettersOf(text);
+      bool mayGo = letters.empty() ? !text.empty() && leaving.find(text::trim(text)) != leaving.npos  // "→ ←"
+                                   : lettersOf(leaving).find(letters) != std::string::npos;
       if (mayGo || !losesInMarkdown(standingAlone(part), style_)) continue;
       return std::string(text::cutCharacters(text::onOneLine(text), 60));
     }

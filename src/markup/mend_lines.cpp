@@ -89,10 +89,10 @@ class LineMender {
   // Lines end where they are meant to, as in addresses, unless a paragraph was filled: all its lines are long then, and
   // some begin within a sentence. Where there is only one line end, the other paragraphs tell.
   void keepLines() {
-    static const RE2 smallLetter(R"([> \t\r\n]*\p{Ll})");
+    static const RE2 smallWord(R"([> \t\r\n]*\p{Ll}[\pL ])");  // not "v2.4" or "b)"
     auto goesOn = [&](std::size_t end) {
       re2::StringPiece next(source_.data() + end, source_.size() - end);
-      return RE2::Consume(&next, smallLetter);
+      return RE2::Consume(&next, smallWord);
     };
     std::vector<std::size_t> single;
     bool isFilled = false;

@@ -97,7 +97,11 @@ std::string_view placeOf(std::string_view text, std::string_view part, std::stri
     if (isSame) place -= twice.size();
   }
   // Below a blank line it would belong to the block above.
-  if (line == place && text.substr(0, line).ends_with("\n\n")) written.erase(0, written.find_first_not_of('\n'));
+  if (line == place && text.substr(0, line).ends_with("\n\n")) {
+    written.erase(0, written.find_first_not_of('\n'));
+    const auto margin = part.starts_with(' ') ? "" : written.substr(0, written.find_first_not_of(' '));
+    written = text::replaceAll('\n' + written, '\n' + margin, "\n").substr(1);
+  }
   // Some write "*" for each item. The list would be cut in two there.
   const auto first = text.substr(std::min(text.find_first_not_of(" >", line), text.size()), 2);
   bool isInList = isFirst && text::isOneOf(first, {"- ", "+ "}) && written.find("```") == written.npos;
@@ -152,10 +156,11 @@ Replaced replaceWords(std::string& text, const std::string& replaced, const std:
       R"(\]\((?:<[^>\n]*>|[^\s()]|\([^\s()]*\))*|(?:https?://|www\.)[!-;=?-~]*|[\w.+-]{1,64}@[\w.-]+)";
   for (const auto& [name, whom] : style.mentions) address.insert(0, RE2::QuoteMeta(name) + '|');  // "@Ana Li" first
   static const RE2 partOfAddress(R"([/=?&#%@_]|\.\pL)");
-  // Models write the signs of their keyboard for blanks that don't break, quotation marks and dashes, and "12. May" as
-  // people see it.
+  // Models write the signs of their keyboard for blanks that don't break, quotation marks and dashes, "12. May" as
+  // people see it, and no blanks at the ends of lines.
   static constexpr std::pair<const char*, const char*> signs[] = {
-      {"\\-", "[-‑–—]"}, {"\\ ", "[ \u00A0\u202F]"}, {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
+      {"’", "\\'"},     {"\\\n", " *\\n"},   {"\\-", "[-‑–—]"},  {"\\ ", "[ \u00A0\u202F]"},
+      {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
   auto words = RE2::QuoteMeta(replaced);
   for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
 

@@ -13,25 +13,25 @@ constexpr std::size_t longestQuery = 2'000;  // characters
 constexpr std::size_t mostWords = 200;
 constexpr std::size_t longestWord = 300;  // characters; the index looks where each part of an address or sentence is
 
-// English, German and French, but not "comment" and "hat", which English pages are about. The index knows the endings of English
-// words.
+// English, German and French, but not "comment" and "hat", which English pages are about. The index knows the endings
+// of English words.
 constexpr std::string_view stopWords[] = {
-    "a",       "an",      "and",     "are",      "as",     "at",     "be",      "been",  "by",     "can",     "could",
-    "did",     "do",      "does",    "for",      "from",   "had",    "has",     "have",  "how",    "i",       "if",
-    "in",      "is",      "it",      "its",      "me",     "my",     "of",      "on",    "or",     "our",     "shall",
-    "should",  "so",      "that",    "the",      "their",  "there",  "these",   "they",  "this",   "those",   "to",
-    "was",     "we",      "were",    "what",     "when",   "where",  "which",   "who",   "whom",   "whose",   "why",
-    "will",    "with",    "would",   "you",      "your",   "auf",    "bei",     "bis",   "das",    "dem",     "den",
-    "der",     "des",     "die",     "ein",      "eine",   "einem",  "einen",   "einer", "es",     "für",     "gibt",
-    "haben",   "ich",     "im",       "ist",    "kann",   "mit",     "muss",  "oder",   "sich",    "sie",
-    "sind",    "um",      "und",     "uns",      "unser",  "unsere", "unseren", "von",   "wann",   "warum",   "welche",
-    "welchen", "welcher", "welches", "wer",      "werden", "wie",    "wir",     "wird",  "wo",     "zu",      "zum",
-    "zur",     "au",      "aux",     "avec",     "ce",     "ces",    "cette",   "dans",  "de",     "du",      "elle",
-    "en",      "est",     "est-ce",  "et",       "faire",  "fait",   "faut",    "il",    "ils",    "je",      "la",
-    "le",      "les",     "leur",    "mon",      "ne",     "nos",    "notre",   "nous",  "ou",     "où",      "par",
-    "pas",     "peut",    "pour",    "pourquoi", "qu",     "quand",  "que",     "quel",  "quelle", "quelles", "quels",
-    "qui",     "quoi",    "sans",    "se",       "ses",    "si",     "son",     "sont",  "sur",    "un",      "une",
-    "vos",     "votre",   "vous"};
+    "a",       "an",      "and",      "are",    "as",     "at",      "be",    "been",   "by",      "can",    "could",
+    "did",     "do",      "does",     "for",    "from",   "had",     "has",   "have",   "how",     "i",      "if",
+    "in",      "is",      "it",       "its",    "me",     "my",      "of",    "on",     "or",      "our",    "shall",
+    "should",  "so",      "that",     "the",    "their",  "there",   "these", "they",   "this",    "those",  "to",
+    "was",     "we",      "were",     "what",   "when",   "where",   "which", "who",    "whom",    "whose",  "why",
+    "will",    "with",    "would",    "you",    "your",   "auf",     "bei",   "bis",    "das",     "dem",    "den",
+    "der",     "des",     "die",      "ein",    "eine",   "einem",   "einen", "einer",  "es",      "für",    "gibt",
+    "haben",   "ich",     "im",       "ist",    "kann",   "mit",     "muss",  "oder",   "sich",    "sie",    "sind",
+    "um",      "und",     "uns",      "unser",  "unsere", "unseren", "von",   "wann",   "warum",   "welche", "welchen",
+    "welcher", "welches", "wer",      "werden", "wie",    "wir",     "wird",  "wo",     "zu",      "zum",    "zur",
+    "au",      "aux",     "avec",     "ce",     "ces",    "cette",   "dans",  "de",     "du",      "elle",   "en",
+    "est",     "est-ce",  "et",       "faire",  "fait",   "faut",    "il",    "ils",    "je",      "la",     "le",
+    "les",     "leur",    "mon",      "ne",     "nos",    "notre",   "nous",  "ou",     "où",      "par",    "pas",
+    "peut",    "pour",    "pourquoi", "qu",     "quand",  "que",     "quel",  "quelle", "quelles", "quels",  "qui",
+    "quoi",    "sans",    "se",       "ses",    "si",     "son",     "sont",  "sur",    "un",      "une",    "vos",
+    "votre",   "vous",    "d",        "j",      "l",      "m",       "n",     "s",      "t"};
 
 std::vector<std::string> wordsAndPhrases(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");

@@ -109,6 +109,10 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "**Mon:** The heating was repaired, and it is as warm as it was in May.  \n"
        "**Tue:** Two windows were cleaned, and one of them is broken since then.  \n"
        "**Wed:** Everybody was at the fair, so the office was closed all day long.\n"},
+      {"v2.4 Fixes a crash on start when the configuration has no server in it.\n"
+       "v2.3 Corrects the dates of holidays in the calendar of the Swiss office.",
+       "v2.4 Fixes a crash on start when the configuration has no server in it.  \n"
+       "v2.3 Corrects the dates of holidays in the calendar of the Swiss office.\n"},
       {"`orders`\n|a|\n|-|\n|1|", "`orders`\n\n| a |\n| --- |\n| 1 |\n"},
       {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
        "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},
