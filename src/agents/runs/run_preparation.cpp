@@ -238,6 +238,9 @@ Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentR
   if (uncommitted > 0) {
     report(fmt::format("Your uncommitted changes ({} file{}) aren't in it", uncommitted, uncommitted == 1 ? "" : "s"));
   }
+  const auto published = "origin/" + run.baseBranch;
+  const auto newer = gitAnswer(context, run.worktreeDir, {"rev-list", "--count", "HEAD.." + published});
+  if (newer.value_or("0") != "0") report(fmt::format("Newer commits of {} aren't in it: {}", published, *newer));
   return bringPackages(context, run, packages, report);
 }
 

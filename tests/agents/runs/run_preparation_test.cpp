@@ -72,10 +72,14 @@ TEST_F(RunPreparation, BringsPackagesAndTellsWhatIsMissing) {
   EXPECT_EQ(user.read(worktree / "node_modules/lib/index"), "user's");
   user.write("app/code", "half a function");
   user.write("app/notes", "new");
+  user.git({"commit", "-q", "--allow-empty", "-m", "A colleague's"});
+  user.git({"push", "-q", "origin", "main"});
+  user.git({"reset", "-q", "--soft", "HEAD~1"});
   AgentRun next(user.order("run-2"));
   said.clear();
   fakes::need(prepareRun(*user.bridge, user.patience, next, [&](auto& step) { said += step + "\n"; }));
-  EXPECT_THAT(said, testing::EndsWith("\nYour uncommitted changes (2 files) aren't in it\n"));
+  EXPECT_THAT(said, testing::EndsWith("\nYour uncommitted changes (2 files) aren't in it\n"
+                                      "Newer commits of origin/main aren't in it: 1\n"));
   EXPECT_EQ(user.read(next.record().worktreeDir / fs::path("node_modules/lib/index")), "user's");
 }
 
