@@ -92,8 +92,8 @@ Result<> checkWorkBranchIsFree(const Context& context, const fs::path& clone, co
   const auto published = TRY(publishedWork(context, clone, phase));
   if (published.empty() || isReplaceable(context, clone, phase, published)) return {};
   return fail(
-      "{} has other work already, maybe of another device. Merge what you want to keep, then delete the branch and start "
-      "this step again",
+      "{} has other work already, maybe of another device. Merge what you want to keep, then delete the branch and "
+      "start this step again",
       text::trim(phase.workBranch));
 }
 
