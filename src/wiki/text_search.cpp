@@ -88,12 +88,13 @@ class TextSearch {
       : database_(database), context_(context), account_(account), limit_(std::size_t(limit)), spaceID_(spaceID) {}
 
   Result<std::vector<DocRow>> find(std::string_view query) {
-    const auto written = wantedBy(query);
+    const auto spaced = text::replaceAll(text::replaceAll(std::string(query), "'", " "), "’", " ");  // "l'imprimante"
+    const auto written = wantedBy(spaced);
     if (written.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
     // Who asks for the "WLAN-Passwort" also means "the password of the WLAN".
     const bool hasPhrase = query.find('"') != query.npos;
-    const auto apart = hasPhrase ? written : wantedBy(withBlanks(std::string(query)));
+    const auto apart = hasPhrase ? written : wantedBy(withBlanks(spaced));
     if (apart.title != written.title && !written.isTyped) TRY(addJoined(written));
     if (!isFull()) TRY(addPages(apart));
     putWrittenFirst(query);

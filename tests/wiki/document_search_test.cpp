@@ -120,7 +120,7 @@ TEST_F(WikiTest, JoinedWordsFindAlsoPagesThatHaveThemApart) {
         page(9, "Ziele für Q3", "Die Zahlen kommen im Oktober.")});
   const std::pair<const char*, Ids> cases[] = {
       {"WLAN-Passwort", {1}},   {"VPN-Zugang", {2, 3}},   {"\"VPN-Zugang\"", {2}}, {"wlan-pass*", {1, 7}},
-      {"l'imprimante", {5, 4}}, {"l’imprimante", {5, 4}}, {"Mara’s phone", {6}},   {"login/password", {7}},
+      {"l'imprimante", {4, 5}}, {"l’imprimante", {4, 5}}, {"Mara’s phone", {6}},   {"login/password", {7}},
       {"会議中止", {8}},        {"WLAN-Pasword", {1, 7}}, {"KX-4711", {}},         {"Q3-Zahlen", {9}},
   };
   for (const auto& [query, ids] : cases) EXPECT_EQ(idsOf(*wiki.search(context, query, 0)), ids) << query;
