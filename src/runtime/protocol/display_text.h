@@ -4,7 +4,8 @@
 #include <string_view>
 #include <vector>
 
-// What agents write, made fit to be shown and stored: without secrets and places of this machine.
+// What agents write, made fit to be shown and stored: without secrets and, but for what the user decides on, without
+// places of this machine.
 namespace pelora::runtime {
 
 // Passwords, keys and tokens become "[redacted]", but for what a shell would run within them.

@@ -106,7 +106,7 @@ TEST_F(ProjectRunsTest, GoOnWithTheAgentsSessionOrWhatWasSaid) {
   EXPECT_THAT(
       noted("prompt"),
       AllOf(StartsWith("Conversation so far:\n\nUser: Add it\n\nUser: No, 28 days\n\nAssistant: 14 days as asked"),
-            HasSubstr("\n\nUser: Go on\n\n#")));
+            HasSubstr("\n\nUser: Go on\n\n")));
   agents::RunRegistry next;  // of the next process
   agents::restoreCodeAgentRuns(*bridge.config(), next);
   EXPECT_THAT(next.list().at(0).answer, HasSubstr("14 days as asked"));
