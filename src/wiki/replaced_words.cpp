@@ -79,6 +79,12 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   return written.insert(own, rest);
 }
 
+bool isInCode(std::string_view before) {
+  bool inCode = false;
+  for (auto line : text::split(before, "\n")) inCode ^= text::trim(line).starts_with("```");
+  return inCode;
+}
+
 // What to replace where a part is named, of which `written` may lose its end. Models mind neither the sign before it
 // nor the line feed behind it: in the place of "Call Ana" they write "- [x] Call Ana", one line feed more would cut a
 // table in two, and so would what is left of a line that goes.
@@ -97,7 +103,7 @@ std::string_view placeOf(std::string_view text, std::string_view part, std::stri
     if (isSame) place -= twice.size();
   }
   // Below a blank line it would belong to the block above.
-  if (line == place && text.substr(0, line).ends_with("\n\n")) {
+  if (line == place && text.substr(0, line).ends_with("\n\n") && !isInCode(text.substr(0, line))) {
     written.erase(0, written.find_first_not_of('\n'));
     const auto margin = part.starts_with(' ') ? "" : written.substr(0, written.find_first_not_of(' '));
     written = text::replaceAll('\n' + written, '\n' + margin, "\n").substr(1);
@@ -159,8 +165,8 @@ Replaced replaceWords(std::string& text, const std::string& replaced, const std:
   // Models write the signs of their keyboard for blanks that don't break, quotation marks and dashes, "12. May" as
   // people see it, and no blanks at the ends of lines.
   static constexpr std::pair<const char*, const char*> signs[] = {
-      {"’", "\\'"},     {"\\\n", " *\\n"},   {"\\-", "[-‑–—]"},  {"\\ ", "[ \u00A0\u202F]"},
-      {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"}, {"\\.", "\\\\?\\."}};
+      {"’", "\\'"},     {"\\\n", "\\x20*\\n"}, {"\\-", "[-‑–—]"},  {"\\ ", "[ \u00A0\u202F]"},
+      {"\\'", "['‘’]"}, {"\\\"", "[\"“”„]"},   {"\\.", "\\\\?\\."}};
   auto words = RE2::QuoteMeta(replaced);
   for (auto [plain, any] : signs) words = text::replaceAll(std::move(words), plain, any);
 

@@ -158,6 +158,13 @@ TEST(DocumentText, SignsOfAKeyboardStandForOthers) {
   }
 }
 
+TEST(DocumentText, CodeKeepsItsMarginsAndLineEnds) {
+  const std::string text = "```sh\nif x:\n\ny()\ndocker run \\\n  -p 80:80\n```\n";
+  EXPECT_EQ(edited(text, {.markdown = "    y()", .replaced = "y()"}), text::replaceAll(text, "y()", "    y()"));
+  EXPECT_EQ(edited(text, {.markdown = "podman run", .replaced = "docker run \\\n  -p 80:80"}),
+            text::replaceAll(text, "docker run \\\n  -p 80:80", "podman run"));
+}
+
 TEST(DocumentText, IsNoCodeAsAWhole) {
   const std::tuple<const char*, const char*> cases[] = {
       {"```markdown\n# a\n\n- b\n```", "# a\n\n- b\n"},
