@@ -130,6 +130,7 @@ Room Wiki::room(Duration pause) {
     auto lastWell = Clock::now();
     for (auto since = made_;; since = Clock::now()) {  // the desktop shell may have asked for the first already
       auto began = Clock::now();
+      (void)failed_.poll();  // this pass makes up for it
       sync(context, since);
       if (isUpToDate()) {
         // A slow line is there for others, too. A pass that a page has asked for may fail meanwhile.
