@@ -68,7 +68,8 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
   std::string title(titleOf(json::at(tool, "title")));
   runtime::ApprovalEvent approval{
       .requestID = firstNonBlank({message.idText(), json::at(tool, "toolCallId")}),
-      .action = firstNonBlank({runtime::sanitizeAsked(title), sanitizeAgentText(kind), "Cursor tool request"}),
+      .action = firstNonBlank({text::cutBytes(runtime::sanitizeAsked(title), 8'000), sanitizeAgentText(kind),
+                               "Cursor tool request"}),  // an event has no room for a long command twice
       .command = kind == "execute" ? runtime::sanitizeAsked(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
       .call = callOf(tool, kind, title)};

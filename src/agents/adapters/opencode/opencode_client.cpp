@@ -92,7 +92,7 @@ Result<std::string> OpencodeClient::usualModel(const Context& context) const {
   auto session = TRY(createSession(context, "Pelora asks for the model"));
   json::Value prompt{{"noReply", true}, {"parts", json::Value::array()}};
   auto answer = ask(context, {"POST", pathOf("/session/{}/message", session.id), std::move(prompt)});
-  (void)ask(context, {"DELETE", pathOf("/session/{}", session.id)});
+  (void)ask(Context().within(3s), {"DELETE", pathOf("/session/{}", session.id)});  // also once the user has stopped
   auto model = json::at<json::Raw>(TRY(std::move(answer)), "info", "model").text;
   return fmt::format("{}/{}", json::at(model, "providerID"), json::at(model, "modelID"));
 }
