@@ -75,7 +75,7 @@ std::string withoutMiddle(std::string_view text, std::size_t most) {
 
 // Tells a conversation from its last event back to its first. An answer that was completed tells what was done for a
 // request. For others, the tools are named that were used. Where the beginning of an answer was never stored as a
-// message, its pieces are told. What nobody has said stands in brackets, and is short.
+// message, its pieces are told. What nobody has said stands in brackets.
 class Retelling {
  public:
   explicit Retelling(std::size_t longestMessage) : longestMessage_(longestMessage) {}
@@ -285,9 +285,15 @@ Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& 
   if (turns.empty()) return resourceNotFound();
   const auto& last = turns.back();
   auto completed = last.status == "completed" ? last.lastSequence : 0;
-  // The events of what the user says, of which a long text has several, follow those of the turn before.
   auto endBefore = [&](const Turn& turn) { return &turn == &last ? 0 : (&turn + 1)->lastSequence; };
-  Stretch unknown{.before = endBefore(turns.front()) + 1};
+  // A long text of the user's has several events. Runs may have told something between these and the turn before.
+  Stretch unknown{.before = turns.front().firstSequence};
+  auto isSaidNow = [&](const Store::Recalled& event) {
+    bool isSaid = event.kind == "message.completed" && event.data().role == "user";
+    if (isSaid) unknown.before = event.sequence;
+    return isSaid;
+  };
+  TRY(store.readBack(context, at.account, at.sessionID, endBefore(turns.front()), unknown.before, isSaidNow));
   bool isKnown = false;
   for (const auto& turn : turns) {
     bool isOfSession = !request.resumeCursor.empty() && turn.segmentID == at.segmentID && turn.effectStarted;

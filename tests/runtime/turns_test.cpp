@@ -207,6 +207,19 @@ TEST_F(TurnsTest, ALongMessageIsToldOnce) {
   EXPECT_EQ(text::split(agent->told().back(), "User: a").size(), 4u) << "all of it, as the turn broke off";
 }
 
+TEST_F(TurnsTest, WhoGoesOnKnowsWhatARunHasSaidMeanwhile) {
+  agent->nativeSessionRef = "";
+  auto session = daemon.admit();
+  take(session, "r1");
+  const std::string segment = json::at(daemon.ask("GET", session).body, "activeSegmentId");
+  std::vector<EventEnvelope> ofRun{{.eventID = newUUID(), .occurredAt = Time::now(), .kind = "message.completed"}};
+  ofRun[0].data = {.text = "The branch is ready", .role = "assistant"};
+  EventQueue none(1);
+  EXPECT_TRUE(need(daemon.store.appendInternalEvents(session.substr(1), segment, ofRun, none)).front());
+  take(session, "r2");
+  EXPECT_THAT(agent->told().back(), testing::HasSubstr("Assistant: The branch is ready\n\nUser: hello"));
+}
+
 TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
   const std::string heading = "Conversation so far:\n\n", now = "User: Three\n\nRespond to it",
                     shortened = heading + "(This isn't all of it: there is no room for the rest.)\n\n…";
