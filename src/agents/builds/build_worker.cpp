@@ -162,7 +162,8 @@ class BuildWorker : AutoBuildDeps {
     auto made = leftOutOf(run_->record().folder());
     std::ranges::replace(made, '\0', '\n');
     if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
-    return persist([&] { return takeTurn(task + lacks_ + uninstalled_ + made); });
+    const auto place = aboutWorktree(context_, run_->record());
+    return persist([&] { return takeTurn(task + place + lacks_ + uninstalled_ + made); });
   }
 
   template <class Call>
@@ -290,7 +291,8 @@ class BuildWorker : AutoBuildDeps {
     if (!place) return false;
     const auto folder = place->path() / "project";
     const auto copied = gitRun(context_, run.folder(), {"clone", "--quiet", "--shared", "--no-checkout", ".", folder});
-    if (!copied.succeeded() || !gitAnswer(context_, folder, {"checkout", "--quiet", startOf(run)})) return false;
+    if (!copied.succeeded() || !gitAnswer(context_, folder, {"checkout", "--quiet", startOf(run)}))
+      return !context_.ended();  // nobody knows, so the agent looks into it
     const auto command = installCommandFor(context_, run.workspace, folder);
     return couldBeInstalled_ = command.line.empty() || install(context_, command).ok;
   }

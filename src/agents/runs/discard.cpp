@@ -94,9 +94,9 @@ void removePackages(Bridge& bridge, const Context& context, const RunRecord& run
     std::erase_if(packages, [&](const fs::path& folder) { return !dirExists(checkout / folder); });
   }
   for (const auto& other : others) {
-    bool isCopy =
-        dirExists(worktree / other) && dirExists(checkout / other) && isNoWork(worktree / other, checkout / other);
-    if (isCopy) packages.push_back(other.parent_path());  // its path ends with "/"
+    const bool isFolder = !other.has_filename();  // its path ends with "/", unlike that of a link to one
+    if (isFolder && dirExists(checkout / other) && isNoWork(worktree / other, checkout / other))
+      packages.push_back(other.parent_path());
   }
   for (const auto& folder : packages) {
     if (auto rest = renameAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);

@@ -145,12 +145,6 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
                                   const ReportProgress& report) {
   const auto& checkout = packages.users.checkout;
   std::string lacks;
-  if (!checkout.empty()) {
-    lacks = fmt::format(
-        "\n\nYou work in a copy of {}, without what lies beside that. Tools that know the project by that path run the "
-        "user's code: point them to this folder by an option or a variable, and leave the user's settings alone.",
-        checkout.string());
-  }
   auto tell = [&](std::string_view what, const std::vector<fs::path>& missing) {
     constexpr std::size_t most = 10;
     if (missing.empty() || context.ended()) return;
@@ -298,6 +292,14 @@ Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun&
   noteAgentsBranch(context, record);
   orLog(run.id, persistRunManifest(*bridge.config(), run.record()));  // it can do without until it ends
   return lacks;
+}
+
+std::string aboutWorktree(const Context& context, const RunRecord& run) {
+  if (run.isInContainer() || run.folder() == run.workspace) return {};
+  return fmt::format(
+      "\n\nYou work in a copy of {}, without what lies beside that. Tools that know the project by that path run the "
+      "user's code: point them to this folder by an option or a variable, and leave the user's settings alone.",
+      checkoutOf(context, run.workspace).string());
 }
 
 Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {

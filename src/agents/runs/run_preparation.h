@@ -11,6 +11,9 @@ namespace pelora::agents {
 // task: files of the user's that the worktree lacks.
 Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);
 
+// What its agent has to know of a worktree: that the user's checkout is another folder. Goes behind the task, too.
+std::string aboutWorktree(const Context& context, const RunRecord& run);
+
 // Notes the base branch in the record, and the commit where it stands. By default it is the branch that is checked out
 // in the user's repository. One of origin's is fetched first.
 Result<> findBaseBranch(const Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);

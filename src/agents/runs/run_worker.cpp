@@ -79,7 +79,7 @@ struct RunWorker {
                   .inputs = inputs_,
                   .credentials = run_->credentials(),
                   .folder = projectFolderOf(context_, run),
-                  .prompt = run.task + lacks_ + (isAsk() ? "" : endsWithTurn),
+                  .prompt = run.task + aboutWorktree(context_, run) + lacks_ + (isAsk() ? "" : endsWithTurn),
                   .generation = generation_,
                   .output = emit_,
                   .lastWords = [this](std::string text) { lastWords_ = std::move(text); },

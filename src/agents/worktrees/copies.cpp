@@ -20,10 +20,13 @@ namespace {
 
 // Where the copy of `path` is; empty if it isn't copied.
 fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
+  fs::path place;
   for (const auto& [original, own] : copied) {
-    if (isWithin(path, original)) return (own / path.lexically_relative(original)).lexically_normal();
+    const fs::path known = place.empty() ? path : place;
+    if (!isWithin(known, original)) continue;
+    place = known == original ? own : (own / known.lexically_relative(original)).lexically_normal();
   }
-  return {};
+  return place;
 }
 
 // Whether a path before this was the beginning of another folder's name.

@@ -10,7 +10,6 @@
 #include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/shell_command.h"
-#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -121,7 +120,7 @@ struct Others {
     std::vector<fs::path> names;
     fs::directory_iterator entry(original, failed), end;
     for (; entry != end && names.size() < most; entry.increment(failed)) names.push_back(entry->path().filename());
-    if (entry != end) return parts.push_back({path, mostBytes + 1});
+    if (entry != end) return parts.push_back({path.parent_path(), mostBytes + 1});  // without its "/"
     for (const auto& name : names) add(path / name);
   }
 
@@ -189,13 +188,12 @@ std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& u
     fs::create_directories(worktree / path.parent_path(), failed);
     secrets.insert(secrets.end(), part.secrets.begin(), part.secrets.end());
   }
-  const bool isWhole = copyFiles(context, places, copies);
-  for (const auto& [original, draft] : copies) {
-    const auto path = original.lexically_relative(users.checkout);
-    if (isWhole || fileExists(draft)) {
-      fs::rename(draft, worktree / path, failed);
+  for (const auto& copy : copies) {  // each by itself: links between drafts would lead nowhere afterwards
+    const auto path = copy.original.lexically_relative(users.checkout);
+    if (copyFiles(context, places, {copy})) {
+      fs::rename(copy.own, worktree / path, failed);
     } else {
-      fs::remove_all(draft, failed);
+      fs::remove_all(copy.own, failed);
       missing.push_back(path);
     }
   }

@@ -215,7 +215,8 @@ void moveToPlainPath(const Config& config) {
       fs::rename(path, isThere(place) ? plain / "lost" / (name.string() + "-" + randomHex(4)) : place, failed);
     }
     fs::remove(earlier, failed);  // stays in use where nothing could be moved, as from another disk
-    fs::create_directory_symlink(plain.lexically_relative(earlier.parent_path()), earlier, failed);  // git knows it
+    // Git knows it. The user may have a link in the place of a folder above it.
+    fs::create_directory_symlink(fs::relative(plain, earlier.parent_path(), failed), earlier, failed);
   }
   if (!isThere(link)) fs::rename(plain, link, failed);  // this disk has no links
 }

@@ -257,6 +257,7 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
     fs::last_write_time(worktree / file, fs::last_write_time(user.repository / file));
   }
   user.write(worktree / "tables/new", "the agent's");
+  for (const auto& folder : {user.repository, worktree}) fs::create_directory_symlink("tables", folder / ".env");
   auto clear = [&] {
     removeUnused(*user.bridge, user.patience, runs, worktree);
     return !fs::exists(worktree / "data/node_modules") && !fs::exists(worktree / ".venv");

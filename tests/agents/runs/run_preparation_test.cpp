@@ -245,7 +245,7 @@ TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
 
   user.write(fs::path(worktree) / "node_modules/.gitignore", "*");
   lacks = fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
-  EXPECT_THAT(lacks, AllOf(HasSubstr("a copy of " + order.workspace), Not(HasSubstr("npm")))) << "they are there";
+  EXPECT_EQ(lacks, "") << "they are there";
 }
 
 TEST_F(RunPreparation, BringsPackagesThatLieElsewhere) {
