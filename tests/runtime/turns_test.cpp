@@ -4,6 +4,7 @@
 #include <span>
 #include <thread>
 
+#include "base/json_at.h"
 #include "chat/agent_instructions.h"
 #include "fakes/patience.h"
 #include "runtime/session_feed.h"
@@ -211,7 +212,7 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatARunHasSaidMeanwhile) {
   agent->nativeSessionRef = "";
   auto session = daemon.admit();
   take(session, "r1");
-  const std::string segment = json::at(daemon.ask("GET", session).body, "activeSegmentId");
+  const std::string segment = json::at(daemon.ask("GET", session).body, "activeSegment", "id");
   std::vector<EventEnvelope> ofRun{{.eventID = newUUID(), .occurredAt = Time::now(), .kind = "message.completed"}};
   ofRun[0].data = {.text = "The branch is ready", .role = "assistant"};
   EventQueue none(1);

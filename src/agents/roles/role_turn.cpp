@@ -1,6 +1,7 @@
 #include "agents/roles/role_turn.h"
 
 #include "agents/roles/workspace_fingerprint.h"
+#include "base/json_object.h"
 #include "runtime/open_turn.h"
 #include "runtime/plain_completion.h"
 

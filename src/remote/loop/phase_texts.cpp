@@ -1,6 +1,7 @@
 #include "remote/loop/phase_texts.h"
 
 #include "agents/runs/run_patch.h"
+#include "agents/worktrees/project_commands.h"
 #include "runtime/protocol/display_text.h"
 
 namespace pelora::remote {
