@@ -297,7 +297,7 @@ Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun&
 std::string aboutWorktree(const Context& context, const RunRecord& run) {
   if (run.isInContainer() || run.folder() == run.workspace) return {};
   return fmt::format(
-      "\n\nYou work in a copy of {}, without what lies beside that. Tools that know the project by that path run the "
+      "\n\n# You work in a copy of {}, without what lies beside that. Tools that know the project by that path run the "
       "user's code: point them to this folder by an option or a variable, and leave the user's settings alone.",
       checkoutOf(context, run.workspace).string());
 }

@@ -651,7 +651,7 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
   EXPECT_THAT(
       agent->told().back(),
       AllOf(testing::StartsWith("start: Conversation so far:\n\nUser: Add it\n\n"), HasSubstr("Assistant: Hello"),
-            HasSubstr("\n\nUser: Add it\n\nYou work in a copy of "), HasSubstr("are committed: delete")));
+            HasSubstr("\n\nUser: Add it\n\n# You work in a copy of "), HasSubstr("are committed: delete")));
 }
 
 TEST_F(SessionRunsTest, KeepWhatTheirToolsHaveAskedAndProposed) {
