@@ -160,7 +160,7 @@ struct Others {
 // Copies files such as ".env" or "data/sample.csv", without which many projects don't run. Returns what is too large.
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
   const Others others(users);
-  std::vector<Copy> places{{users.checkout, worktree}}, copies;
+  std::vector<Copy> places{{users.checkout, worktree}};
   std::vector<fs::path> fitting, missing;
   std::vector<std::string> secrets;
   std::uintmax_t bytes = 0;
@@ -183,14 +183,11 @@ std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& u
   for (const auto& part : others.parts) {
     const auto& path = part.path;
     if (!ignored.contains(path) || leadsOut(worktree, path.parent_path())) continue;
-    copies.push_back({users.checkout / path, draftOf(users.checkout / path)});
-    fs::remove_all(copies.back().own, failed);
+    const Copy copy{users.checkout / path, draftOf(users.checkout / path)};
+    fs::remove_all(copy.own, failed);
     fs::create_directories(worktree / path.parent_path(), failed);
     secrets.insert(secrets.end(), part.secrets.begin(), part.secrets.end());
-  }
-  for (const auto& copy : copies) {  // each by itself: links between drafts would lead nowhere afterwards
-    const auto path = copy.original.lexically_relative(users.checkout);
-    if (copyFiles(context, places, {copy})) {
+    if (copyFiles(context, places, {copy})) {  // each by itself: links between drafts would lead nowhere afterwards
       fs::rename(copy.own, worktree / path, failed);
     } else {
       fs::remove_all(copy.own, failed);
