@@ -92,11 +92,13 @@ class TextSearch {
     const auto written = wantedBy(spaced);
     if (written.words.empty()) return std::vector<DocRow>();
     TRY(findScope());
+    const auto apart = query.find('"') == query.npos ? withBlanks(spaced) : spaced;
+    if (apart != spaced && !written.isTyped) {
+      TRY(addPages(wantedBy('"' + spaced + '"')));
+      TRY(addJoinedAsOne(written));
+    }
     // Who asks for the "WLAN-Passwort" also means "the password of the WLAN".
-    const bool hasPhrase = query.find('"') != query.npos;
-    const auto apart = hasPhrase ? written : wantedBy(withBlanks(spaced));
-    if (apart.title != written.title && !written.isTyped) TRY(addJoined(written));
-    if (!isFull()) TRY(addPages(apart));
+    TRY(addPages(wantedBy(apart)));
     putWrittenFirst(query);
     return std::move(hits_);
   }
@@ -109,33 +111,20 @@ class TextSearch {
   bool isFull() const { return hits_.size() >= limit_; }
   std::int64_t size() const { return last_ - first_ + 1; }
 
-  // What has all words, the joined ones as they were written, or as one: "Reisekosten" for "Reise-Kosten". Where
-  // nothing has, these alone will do.
-  Result<> addJoined(const WantedWords& wanted) {
-    Words words, asOne;
-    bool areAllThere = true;
-    for (const auto& one : wanted.words) {
-      Word word{one};
-      if (word.isStopWord) continue;
-      TRY(weigh(word));
-      if (!TRY(isThere(word))) {
-        const bool isJoined = withBlanks(one.whole) != one.whole;
-        if (isJoined && !TRY(isMeant(word, otherSpellings(word)))) return {};
-        if (isJoined) asOne.push_back(word);
-        areAllThere = areAllThere && isJoined;
-      }
-      words.push_back(std::move(word));
+  // For "e-mail template" the "email template", but only where nobody writes "e-mail".
+  Result<> addJoinedAsOne(WantedWords wanted) {
+    bool areOthers = false;
+    for (auto& word : wanted.words) {
+      const WantedWord asOne{.whole = text::replaceAll(word.whole, "-", "")};
+      if (asOne.whole == word.whole || TRY(isThere(word)) || !TRY(isThere(asOne))) continue;
+      word = asOne;
+      areOthers = true;
     }
-    if (words.empty()) return {};
-    if (areAllThere) {
-      TRY(add(titles, wanted.title, words, size()));
-      TRY(addTitles(words, Form::whole));
-      TRY(addTexts(words, Form::whole));
-    }
-    return !hits_.empty() || asOne.empty() ? Result<>() : add(texts, join(asOne, " OR ", Form::whole), words, size());
+    return areOthers ? addPages(wanted) : Result<>();
   }
 
   Result<> addPages(WantedWords wanted) {
+    if (isFull()) return {};
     TRY(tryUmlauts(wanted));
     const auto words = TRY(thatAreThere(wanted));
     if (words.empty()) return {};
@@ -157,12 +146,15 @@ class TextSearch {
     }));
     bool areFew = std::int64_t(rows.size()) <= mostRanked;
     open_.assign(std::size_t(last_) + 1, !areFew);
+    areHits_.resize(open_.size());
     isLarge_ = !areFew;
     if (!areFew) return {};
     auto [first, end] = std::minmax_element(rows.begin(), rows.end());
     first_ = rows.empty() ? 1 : *first;
     last_ = rows.empty() ? 0 : std::min(*end, last_);
-    for (auto row : rows) setOpen(row, true);
+    for (auto row : rows) {
+      if (std::size_t(row) < open_.size()) open_[std::size_t(row)] = true;
+    }
     isLarge_ = size() > mostRanked;
     return {};
   }
@@ -176,9 +168,6 @@ class TextSearch {
   }
 
   bool isOpen(std::int64_t row) const { return std::size_t(row) < open_.size() && open_[std::size_t(row)]; }
-  void setOpen(std::int64_t row, bool open) {
-    if (std::size_t(row) < open_.size()) open_[std::size_t(row)] = open;
-  }
 
   // For words that are nowhere as they were typed.
   Result<> tryUmlauts(WantedWords& wanted) {
@@ -260,7 +249,8 @@ class TextSearch {
     auto written = word.whole;
     if (!TRY(isMeant(word, TRY(withoutSlip(word))))) return word.isName ? false : isMeant(word, otherEndings(word));
     word.weight /= 2;  // it's a guess
-    corrections_.push_back(fmt::format("No page has {}, so {} was searched for.", written, word.whole));
+    auto correction = fmt::format("No page has {}, so {} was searched for.", written, word.whole);
+    if (!text::isOneOf(correction, corrections_)) corrections_.push_back(std::move(correction));
     return true;
   }
 
@@ -389,7 +379,7 @@ class TextSearch {
   Result<Rows> find(std::string_view index, const std::string& match, std::int64_t first, std::int64_t last) {
     Rows rows;
     TRY(read({index, {match, first, last}}, [&](const Row& row) {
-      if (isOpen(row.number(0))) rows.push_back(row.number(0));
+      if (isOpen(row.number(0)) && !areHits_[std::size_t(row.number(0))]) rows.push_back(row.number(0));
       return true;
     }));
     return rows;
@@ -399,7 +389,7 @@ class TextSearch {
   Result<> addHits(const Rows& rows, const Words& compared) {
     bool canRank = !compared.empty() && std::int64_t(rows.size()) <= mostRanked;
     auto chosen = TRY(canRank ? bestOf(rows, compared) : newestOf(rows));
-    for (auto row : chosen) setOpen(row, false);
+    for (auto row : chosen) areHits_[std::size_t(row)] = true;
     auto hits = TRY(readHits(database_, context_, chosen));
     bool allAreThere = hits.size() == chosen.size();  // still
     if (canRank && allAreThere) TRY(showPlaces(hits, chosen, join(withoutCommon(compared), " OR ", Form::whole)));
@@ -477,7 +467,7 @@ class TextSearch {
   const std::int64_t spaceID_;
   std::int64_t first_ = 1, last_ = 0;  // rows between which all searched ones lie
   bool isLarge_ = false;               // the index
-  std::vector<bool> open_;             // by row: may still become a hit
+  std::vector<bool> open_, areHits_;   // by row: may be a hit, and is one already
   std::vector<DocRow> hits_;
   std::vector<std::string> corrections_;
 };

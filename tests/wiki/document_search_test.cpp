@@ -139,6 +139,7 @@ TEST_F(WikiTest, AMistypedWordIsTakenForTheNearestOneAndThatIsTold) {
       {"vaction", {6}, R"(No page has "vaction", so "vacation" was searched for.)"},  // "action" is commoner
       {"variance", {1}, ""},
       {"VACTION", {6}, R"(No page has "vaction", so "vacation" was searched for.)"},
+      {"K-XRT nmuber", {4}, R"(No page has "nmuber", so "number" was searched for.)"},
       {"dote", {}, ""},  // any short word has a neighbour
       {"kx200", {4}, ""},
       {"kx201", {}, ""},
