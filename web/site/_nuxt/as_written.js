@@ -4,8 +4,10 @@ import { endsInWord } from './to_markdown.js';
 export const writtenType = 'text/x-pelora-written'; // beside what other programs take
 
 // What begins with a new line leaves no more room above itself than it needs.
-const inside = (node) =>
-  [...node.childNodes].map(asWritten).reduce((text, part) => (part[0] === '\n' ? text.trimEnd() : text) + part, '');
+function inside(node) {
+  const parts = [...node.childNodes].map(asWritten).filter(Boolean);
+  return parts.map((part, index) => (parts[index + 1]?.startsWith('\n') ? part.trimEnd() : part)).join('');
+}
 
 // Marks stand right beside the words of a line, also when a blank was copied with these. In "H2O" they would be signs.
 const marked = (mark) => (node) => {
