@@ -132,7 +132,7 @@ Room Wiki::room(Duration pause) {
       auto began = Clock::now();
       (void)failed_.poll();  // this pass makes up for it
       sync(context, since);
-      if (isUpToDate()) {
+      if (!lastFailure()) {
         // A slow line is there for others, too. A pass that a page has asked for may fail meanwhile.
         failed_.pop(context.within(std::clamp<Duration>(4 * (Clock::now() - began), 300s, 1800s)));
         lastWell = Clock::now();
