@@ -601,6 +601,9 @@ const tests = {
     equal(main.text.value === `one\n\n${long}two **and** three\n\nfour`, true);
     main.document.execCommand('undo');
     equal(main.text.value, 'one\n\ntwo **and** three\n\nfour');
+    main.text.dispatchEvent(new main.MouseEvent('mousedown', { button: 1, bubbles: true }));
+    paste('not what is selected elsewhere');
+    equal(main.text.value, 'one\n\ntwo **and** three\n\nfour');
   },
 
   async 'Who pastes a picture into a draft hears that only text is kept there'() {

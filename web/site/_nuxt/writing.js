@@ -58,6 +58,13 @@ async function saveDraft(id, space) {
   }
 }
 
+// The middle button pastes what is selected somewhere, but the event has what was copied: the web view knows better.
+let isMiddle = false;
+for (const name of ['mousedown', 'keydown']) {
+  addEventListener(name, ({ button }) => (isMiddle = button === 1), { capture: true });
+}
+addEventListener('paste', (event) => isMiddle && event.stopImmediatePropagation(), { capture: true });
+
 // What comes from a page keeps its lists and tables. As text, the web view would insert it line by line, and a long
 // page take half a minute.
 addEventListener('paste', (event) => {
