@@ -501,10 +501,6 @@ const tests = {
   async 'All of a page is selected and copied, and nothing beside it'() {
     const main = await open('/documents/2');
     await main.until(() => main.document.title === 'Batteries');
-    main.change({ account: 'https://wiki.example/api/1/7' });
-    await main.until(() => main.document.querySelector('[href="/documents/2"]') && main.location.pathname === '/');
-    main.document.querySelector('[href="/documents/2"]').click();
-    await main.until(() => main.document.title === 'Batteries');
     main.page.focus();
     main.document.execCommand('selectAll');
     const copies = (text, markup) => {
@@ -519,9 +515,9 @@ const tests = {
     );
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
     copies('years', '<em>years</em>');
-    main.page.querySelector('em').innerHTML = '<a href="/documents/1">years</a>';
+    main.page.querySelector('em').innerHTML = '<a href="https://a.org/b">years</a>';
     main.getSelection().selectAllChildren(main.page.querySelector('em'));
-    copies('years', '<em><a href="https://wiki.example/documents/1">years</a></em>');
+    copies('years', '<em><a href="https://a.org/b">years</a></em>');
     main.getSelection().selectAllChildren(main.page.querySelector('h1'));
     copies('Batteries', 'Batteries');
     main.page.innerHTML = '<table><tr><td>1</td><td>2</td></tr></table>';
@@ -533,21 +529,25 @@ const tests = {
     equal(main.press('c', { ctrlKey: true }), false); // what was copied last stays
   },
 
-  async 'What is no document opens in the browser'() {
+  async 'Links have addresses that others know, and show documents here'() {
     const main = await open('/');
     const account = 'https://wiki.example/api/1/8';
     main.change({ account });
     await main.until(() => main.sessionStorage.getItem('pelora.account') === account);
     main.wiki.documents[1].body = '[Alarms](/documents/1#a) [Harbour](/boards/7?b#c)';
-    await main.until(() => main.document.querySelector('[href="/documents/2"]'));
-    main.document.querySelector('[href="/documents/2"]').click();
+    const row = '[href="https://wiki.example/documents/2"]';
+    await main.until(() => main.document.querySelector(row));
+    main.document.querySelector(row).click();
     await main.until(() => main.document.title === 'Batteries');
-    const links = [...main.page.querySelectorAll('a')].map((link) => [link.getAttribute('href'), link.target]);
-    equal(links, [['/documents/1#a', ''], ['https://wiki.example/boards/7?b#c', '_blank']]);
+    const links = [...main.page.querySelectorAll('a')];
+    const addresses = links.map(({ href, target }) => [href, target]);
+    equal(addresses, ['documents/1#a', 'boards/7?b#c'].map((place) => [`https://wiki.example/${place}`, '_blank']));
     const clipboardData = new main.DataTransfer();
     main.getSelection().selectAllChildren(main.page.querySelector('p'));
     main.page.dispatchEvent(new main.ClipboardEvent('copy', { clipboardData, bubbles: true }));
     equal(clipboardData.getData('text/x-pelora-written'), main.wiki.documents[1].body); // for another document
+    links[0].click();
+    await main.until(() => main.location.pathname === '/documents/1');
   },
 
   async 'What is copied from a page is written as it was'() {

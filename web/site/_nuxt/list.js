@@ -2,7 +2,7 @@
 import { askTool } from './bridge.js';
 import { drafts, readDraft } from './drafts.js';
 import { element } from './markdown.js';
-import { open } from './page.js';
+import { atService, open } from './page.js';
 import { visit } from './places.js';
 import { chooseAllSpaces, chosenSpace, forgetSpaces, originOf, refreshSpaces } from './spaces.js';
 import { plainly } from './words.js';
@@ -36,12 +36,12 @@ function marked(text, words) {
   });
 }
 
-function row(href, title, snippet, origin) {
+function row(address, title, snippet, origin) {
   // Its parts would be read without a pause, and as objects of their own they keep screen readers busy.
   const part = (name, content) => element(name, content, { ariaHidden: true });
   const parts = [part('b', title), ...(snippet ? [part('p', snippet)] : []), part('small', [origin])];
   const ariaLabel = parts.map(({ textContent }) => textContent).join('. ');
-  return element('li', [element('a', parts, { href, ariaLabel, dir: 'auto' })]); // that of the title
+  return element('li', [element('a', parts, { ...address, ariaLabel, dir: 'auto' })]); // that of the title
 }
 
 function headingFor(text, found) {
@@ -105,7 +105,7 @@ function draftsWith(text) {
 // Drafts stand above the documents.
 function showRows() {
   const rows = draftsWith(listed.text).map(({ path, title }) =>
-    row(path, marked(title, wordsOf(listed.text)), '', 'Draft, only on this computer'));
+    row({ href: path }, marked(title, wordsOf(listed.text)), '', 'Draft, only on this computer'));
   replaceRows([...rows, ...listed.rows]);
   goOn();
 }
@@ -131,7 +131,7 @@ async function list(signal) {
   const words = wordsOf([...found.guesses, text].join(' '));
   const rows = found.map((one) => {
     const snippet = one.snippet && marked(one.snippet, words);
-    return row(`/documents/${one.id}`, marked(one.title || 'Untitled', words), snippet, originOf(one));
+    return row(atService(`/documents/${one.id}`), marked(one.title || 'Untitled', words), snippet, originOf(one));
   });
   const remark = remarkOn(text, found);
   if (remark) rows.push(element('li', [remark]));

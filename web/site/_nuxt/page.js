@@ -15,11 +15,11 @@ let turn = 0; // counts what has been asked for: only the last one is shown
 
 const site = () => /^https?:\/\/[^/]+/.exec(owner())?.[0] ?? ''; // of the service
 
-// Of the service only documents are here. Its boards, tickets and files open in the browser.
-function leadOut(link) {
-  if (/^\/documents\/\d+$/.test(link.pathname)) return;
-  Object.assign(link, { href: site() + link.getAttribute('href'), target: '_blank' });
-}
+// For a link to one of its places. Who copies that, or opens it by a menu, wants it as others know it; a click on a
+// document shows that here.
+export const atService = (path) => ({ href: site() + path, target: '_blank' });
+export const isHere = ({ protocol, origin, pathname }) =>
+  protocol === location.protocol || (origin === site() && /^\/documents\/\d+$/.test(pathname));
 
 async function read(id) {
   try {
@@ -27,7 +27,8 @@ async function read(id) {
     const origin = originOf(found);
     const title = [element('h1', [found.title || 'Untitled']), element('small', [origin])];
     const content = [element('header', title, { dir: 'auto' }), ...renderMarkdown(found.body)];
-    for (const part of content) part.querySelectorAll('a[href^="/"]').forEach(leadOut);
+    const links = content.flatMap((part) => [...part.querySelectorAll('a[href^="/"]')]);
+    for (const link of links) Object.assign(link, atService(link.getAttribute('href')));
     return { text: JSON.stringify([found, origin]), title: found.title, content };
   } catch (error) {
     return { text: '', content: [element('h1', ["This document can't be shown"]), element('p', [plainly(error)])] };
@@ -119,8 +120,6 @@ reading.addEventListener('copy', (event) => {
   const cell = [...copied.querySelectorAll('td, th')].find(({ textContent }) => textContent === copied.textContent);
   if (cell) copied.replaceChildren(...cell.childNodes);
   event.clipboardData.setData(writtenType, asWritten(copied).trim().replaceAll(`](${site()}/`, '](/'));
-  // In a mail, "/documents/7" leads nowhere.
-  for (const link of copied.querySelectorAll('a[href^="/"]')) link.href = site() + link.getAttribute('href');
   event.clipboardData.setData('text/html', copied.innerHTML);
   event.clipboardData.setData('text/plain', `${getSelection()}`);
   event.preventDefault();

@@ -4,7 +4,7 @@ import { changeOwner } from './drafts.js';
 import { clearList, refreshList, returnToList } from './list.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
-import { open, refreshPage } from './page.js';
+import { isHere, open, refreshPage } from './page.js';
 import { draftID, visit } from './places.js';
 import { updateSheet } from './sheet.js';
 import { updateSignIn } from './sign_in.js';
@@ -117,8 +117,8 @@ for (const event of ['online', 'offline']) addEventListener(event, () => syncNow
 $('sync').addEventListener('click', sync);
 
 addEventListener('click', (event) => {
-  const link = event.target.closest('a[href^="/"]');
-  if (!link) return;
+  const link = event.target.closest('a');
+  if (!link || !isHere(link)) return;
   event.preventDefault();
   if (link.id === 'back') return returnToList();
   if (!link.pathname.startsWith('/documents/')) return visit(link.pathname);
