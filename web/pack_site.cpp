@@ -4,7 +4,6 @@
 #include <brotli/encode.h>
 
 #include <algorithm>
-#include <set>
 
 #include "base/files.h"
 #include "shell/web/built_in_content.h"
@@ -45,27 +44,7 @@ Result<Site> readSite(const fs::path& folder) {
   return site;
 }
 
-struct Index {
-  std::uint64_t seed;
-  std::vector<std::uint16_t> places;
-};
-
-// With so many places, some ten seeds are tried until each key has one for itself.
-Index buildIndex(const std::vector<std::string>& keys) {
-  for (std::uint64_t seed = 1;; ++seed) {
-    Index index{seed, std::vector<std::uint16_t>(keys.size() * keys.size() / 4 + 1)};
-    std::set<std::size_t> taken;
-    for (const auto& key : keys) {
-      auto place = shell::placeOf(key, seed, index.places.size());
-      index.places[place] = std::uint16_t(taken.size());
-      if (!taken.insert(place).second) break;
-    }
-    if (taken.size() == keys.size()) return index;
-  }
-}
-
 std::string sourceText(const fs::path& blob, const Site& site) {
-  auto [seed, places] = buildIndex(site.keys);
   std::string entries;
   for (const auto& entry : site.entries) {
     entries += fmt::format("    {{R\"({})\", {}, {}, {}}},\n", entry.key, entry.offset, entry.storedSize, entry.size);
@@ -84,14 +63,13 @@ namespace pelora::shell {{
 const BuiltInContent& builtInContent() {{
   static constexpr ContentEntry entries[] = {{
 {}  }};
-  static constexpr std::uint16_t places[] = {{{}}};
-  static constexpr BuiltInContent content{{entries, places, {}, peloraWebContent}};
+  static constexpr BuiltInContent content{{entries, peloraWebContent}};
   return content;
 }}
 
 }}  // namespace pelora::shell
 )",
-                     blob.string(), entries, fmt::join(places, ", "), seed);
+                     blob.string(), entries);
 }
 
 Result<> pack(const fs::path& folder, const std::string& output) {

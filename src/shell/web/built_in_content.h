@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
@@ -19,20 +18,12 @@ struct ContentEntry {
 // Any thread may look up at any time.
 struct BuiltInContent {
   std::span<const ContentEntry> entries;
-  std::span<const std::uint16_t> places;  // the number of the entry whose key has this place
-  std::uint64_t seed = 0;                 // with it, no two keys have the same
-  const char* bodies = nullptr;           // one Brotli stream after the other
+  const char* bodies = nullptr;  // one Brotli stream after the other
 
   // The whole file under exactly this key.
   std::optional<std::string> lookup(std::string_view key) const;
 };
 
 const BuiltInContent& builtInContent();
-
-// The place of a key among so many.
-constexpr std::size_t placeOf(std::string_view key, std::uint64_t seed, std::size_t places) {
-  for (unsigned char c : key) seed = (seed ^ c) * 0x100000001B3;
-  return (seed ^ (seed >> 32)) % places;
-}
 
 }  // namespace pelora::shell
