@@ -5,20 +5,6 @@
 
 namespace pelora::agents {
 
-namespace {
-
-Command commandOf(const Launcher& launcher, const ManagedExecutable& executable, std::string program,
-                  std::vector<std::string> arguments, const fs::path& folder) {
-  auto environment = launcher.agentEnv(executable.program);
-  for (const auto& [name, value] : executable.variables) environment.set(name, value);
-  return {.program = std::move(program),
-          .arguments = std::move(arguments),
-          .folder = folder,
-          .environment = std::move(environment)};
-}
-
-}  // namespace
-
 ManagedExecutable resolveManagedCLIExecutable(Launcher& launcher, const Context& context, const std::string& agent) {
   auto program = launcher.resolveCLILaunch(context, agent);
   bool named = !chosenProgram(launcher.bridge().device().devEnvironment(), agent).empty();
@@ -27,7 +13,10 @@ ManagedExecutable resolveManagedCLIExecutable(Launcher& launcher, const Context&
 
 Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& executable,
                           const std::vector<std::string>& arguments, const fs::path& folder) {
-  return commandOf(launcher, executable, executable.program, arguments, folder);
+  auto environment = launcher.agentEnv(executable.program);
+  for (const auto& [name, value] : executable.variables) environment.set(name, value);
+  return {
+      .program = executable.program, .arguments = arguments, .folder = folder, .environment = std::move(environment)};
 }
 
 fs::path resolveManagedClaudeHelper() {
@@ -51,7 +40,9 @@ Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& co
 
   auto node = launcher.findOnHost(context, "node");
   if (!node) return fail("Node.js 18 or newer is required for the managed Claude helper");
-  return commandOf(launcher, claude, *node, {helper}, folder);
+  auto command = managedCLICommand(launcher, claude, {helper}, folder);
+  command.program = *node;
+  return command;
 }
 
 }  // namespace pelora::agents
