@@ -67,10 +67,8 @@ bool isWhole(unsigned char first, unsigned char second, bool masked) {
   return known && (first & 0x70) == 0 && bool(second & 0x80) == masked && (opcode < 8 || (last && size < 126));
 }
 
-Failure failureOf(const WebSocket::Close& end) {
-  if (end.code == lost) return fail(errors::closed, "connection lost");
-  if (end.code == noCode) return fail(errors::closed, "closed");
-  return fail(errors::closed, "closed with {} {}", end.code, text::quote(end.reason));
+std::string closedWith(int code, std::string_view reason) {
+  return fmt::format("closed with {} {}", code, text::quote(reason));
 }
 
 }  // namespace
@@ -86,19 +84,17 @@ struct WebSocket::State {
   TaskLock reading;
   std::string input;             // begins with the next frame
   std::optional<Message> begun;  // a message whose last frame is still to come
+  std::optional<Error> end;      // what every further read fails with
 
   TaskLock writing;
   bool writingEnded = false;  // nothing may follow what was written
 
-  std::mutex mutex;
-  std::optional<Close> end;
-
   Result<Message> read(const Context& context);
   Result<Frame> readFrame(const Context& context);
   Result<> fillInput(const Context& context, std::size_t size);
-  Failure endWith(Close close);
+  Failure endWith(std::string how);
   Failure answerClose(const Context& context, std::string_view payload);
-  Failure refuse(const Context& context, int code, std::string reason);
+  Failure refuse(const Context& context, int code, std::string_view reason);
 
   Result<> send(const Context& context, Opcode opcode, std::string_view payload);
 };
@@ -149,44 +145,44 @@ Result<Frame> WebSocket::State::readFrame(const Context& context) {
 Result<> WebSocket::State::fillInput(const Context& context, std::size_t size) {
   constexpr std::size_t least = 4 << 10, most = 64 << 10;  // of one read
   while (input.size() < size) {
-    if (std::lock_guard lock(mutex); end) return failureOf(*end);
+    if (end) return fail(*end);
     auto had = input.size();
     input.resize(had + std::clamp(size - had, least, most));
     auto count = connection->read(context, input.data() + had, input.size() - had);
     input.resize(had + count.value_or(0));
     if (!count && context.ended()) return fail(context.cause());
-    if (count.value_or(0) == 0) return endWith({.code = lost, .reason = {}});
+    if (count.value_or(0) == 0) return endWith("connection lost");
   }
   return {};
 }
 
-Failure WebSocket::State::endWith(Close close) {
-  std::lock_guard lock(mutex);
+Failure WebSocket::State::endWith(std::string how) {
   input.clear();
-  end = std::move(close);
-  return failureOf(*end);
+  end = Error(std::move(how), errors::closed);
+  return fail(*end);
 }
 
 Failure WebSocket::State::answerClose(const Context& context, std::string_view payload) {
-  Close close;
+  std::string how = "closed";
   if (!payload.empty()) {
-    close = {int(fromBigEndian(payload.substr(0, 2))),
-             std::string(payload.substr(std::min<std::size_t>(2, payload.size())))};
-    if (payload.size() < 2 || !mayBeSent(close.code) || !text::isValid(close.reason))
+    auto code = int(fromBigEndian(payload.substr(0, 2)));
+    auto reason = payload.substr(std::min<std::size_t>(2, payload.size()));
+    if (payload.size() < 2 || !mayBeSent(code) || !text::isValid(reason))
       return refuse(context, brokenFrame, "broken goodbye");
+    how = closedWith(code, reason);
   }
   (void)send(context.within(closeTime), Opcode::close, payload.substr(0, 2));
-  return endWith(std::move(close));
+  return endWith(std::move(how));
 }
 
 // Closes because of what the other end has sent.
-Failure WebSocket::State::refuse(const Context& context, int code, std::string reason) {
+Failure WebSocket::State::refuse(const Context& context, int code, std::string_view reason) {
   auto limit = context.within(closeTime);
-  (void)send(limit, Opcode::close, bigEndian(std::uint64_t(code), 2) + reason);
+  (void)send(limit, Opcode::close, bigEndian(std::uint64_t(code), 2).append(reason));
   // To hang up while something is still arriving would reset the connection before the close frame is read.
   for (char rest[1024]; connection->read(limit, rest, sizeof rest).value_or(0) > 0;) {
   }
-  return endWith({code, std::move(reason)});
+  return endWith(closedWith(code, reason));
 }
 
 Result<> WebSocket::State::send(const Context& context, Opcode opcode, std::string_view payload) {
@@ -205,11 +201,6 @@ WebSocket::WebSocket(std::shared_ptr<RawConnection> connection, bool opener, std
 WebSocket::~WebSocket() = default;
 
 Result<WebSocket::Message> WebSocket::read(const Context& context) { return state_->read(context); }
-
-WebSocket::Close WebSocket::closed() const {
-  std::lock_guard lock(state_->mutex);
-  return state_->end.value_or(Close());
-}
 
 Result<> WebSocket::writeText(const Context& context, std::string_view text) {
   return state_->send(context, Opcode::text, text);

@@ -16,10 +16,6 @@ class WebSocket {
     bool binary = false;
     std::string data;
   };
-  struct Close {
-    int code = 1005;  // 1005: none was given, 1006: the connection was lost
-    std::string reason;
-  };
 
   // Answers the handshake of `request`. A page that isn't among the bridge's own is refused with 403;
   // a request that is no handshake with 400. Then there is nothing more to answer.
@@ -33,11 +29,10 @@ class WebSocket {
 
   ~WebSocket();
 
-  // The next message. Fails with errors::closed when the other end has closed or hung up; closed()
-  // then tells how. Too long messages and broken frames close the connection from this end. When the
+  // The next message. Fails with errors::closed when the other end has closed, with its code and reason
+  // in the text, or hung up. Too long messages and broken frames close the connection from this end. When the
   // context ends, nothing is lost: the next call goes on.
   Result<Message> read(const Context& context);
-  Close closed() const;
 
   // Text must be UTF-8. A context that ends within a message ends all writing.
   Result<> writeText(const Context& context, std::string_view text);

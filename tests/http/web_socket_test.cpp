@@ -86,44 +86,46 @@ TEST(WebSocket, ReadsFramesStrictly) {
   const struct {
     const char* name;
     std::string arrives, messages;
-    int code;
-    std::string_view answer = {};
+    std::string_view end, answer = {};
   } cases[] = {
       {"parts, with a ping between",
        frame(text, "a\xC3") + frame(last | ping, "hi") + frame(last | more, "\xA9") + frame(last | binary, "\xFF"),
-       "a\u00e9|\xFF|", 1006, "\x8A\x02hi"},
+       "a\u00e9|\xFF|", "connection lost", "\x8A\x02hi"},
       {"a goodbye with a reason",
        frame(last | close,
              "\x0F\xA0"
              "bye"),
-       "", 4000, "\x88\x02\x0F\xA0"},
-      {"a goodbye without a code", frame(last | close, ""), "", 1005, {"\x88\x00", 2}},
-      {"a goodbye with a code that nobody may send", frame(last | close, "\x03\xEE"), "", 1002, "broken goodbye"},
+       "", R"(closed with 4000 "bye")", "\x88\x02\x0F\xA0"},
+      {"a goodbye without a code", frame(last | close, ""), "", "closed", {"\x88\x00", 2}},
+      {"a goodbye with a code that nobody may send", frame(last | close, "\x03\xEE"), "", "closed with 1002",
+       "broken goodbye"},
       {"no mask",
        "\x81\x01"
        "a",
-       "", 1002, "broken frame"},
-      {"an unknown opcode", frame(last | 3, ""), "", 1002, "broken frame"},
-      {"an extension that nobody asked for", frame(last | 0x40 | text, ""), "", 1002, "broken frame"},
-      {"a ping in parts", frame(ping, ""), "", 1002, "broken frame"},
-      {"the second part of nothing", frame(last | more, ""), "", 1002, "message out of order"},
-      {"a message within a message", frame(text, "") + frame(last | text, ""), "", 1002, "message out of order"},
-      {"text that is none", frame(last | text, "\xC3"), "", 1007, "text is no UTF-8"},
-      {"the longest message", frame(last | text, longest), longest + "|", 1006},
-      {"a longer one", frame(last | text, longest + "x"), "", 1009, "message longer than 200 bytes"},
-      {"a longer one in parts", frame(text, "x") + frame(last | more, longest), "", 1009,
+       "", "closed with 1002", "broken frame"},
+      {"an unknown opcode", frame(last | 3, ""), "", "closed with 1002", "broken frame"},
+      {"an extension that nobody asked for", frame(last | 0x40 | text, ""), "", "closed with 1002", "broken frame"},
+      {"a ping in parts", frame(ping, ""), "", "closed with 1002", "broken frame"},
+      {"the second part of nothing", frame(last | more, ""), "", "closed with 1002", "message out of order"},
+      {"a message within a message", frame(text, "") + frame(last | text, ""), "", "closed with 1002",
+       "message out of order"},
+      {"text that is none", frame(last | text, "\xC3"), "", "closed with 1007", "text is no UTF-8"},
+      {"the longest message", frame(last | text, longest), longest + "|", "connection lost"},
+      {"a longer one", frame(last | text, longest + "x"), "", "closed with 1009", "message longer than 200 bytes"},
+      {"a longer one in parts", frame(text, "x") + frame(last | more, longest), "", "closed with 1009",
        "message longer than 200 bytes"},
-      {"one beyond all memory", huge, "", 1009, "message longer than 200 bytes"},
+      {"one beyond all memory", huge, "", "closed with 1009", "message longer than 200 bytes"},
   };
-  for (const auto& [name, arrives, expected, code, answer] : cases) {
+  for (const auto& [name, arrives, expected, end, answer] : cases) {
     Answering ends(longest.size());
     ASSERT_TRUE(ends.line->write(Context(), arrives));
     ::shutdown(ends.line->descriptor(), SHUT_WR);
     std::string messages;
     while (auto message = ends.socket->read(Context())) messages += message->data + "|";
     EXPECT_EQ(messages, expected) << name;
-    EXPECT_EQ(ends.socket->closed().code, code) << name;
-    EXPECT_TRUE(ends.socket->read(Context()).error().is(errors::closed)) << name;
+    auto error = ends.socket->read(Context()).error();
+    EXPECT_TRUE(error.is(errors::closed)) << name;
+    EXPECT_THAT(error.text(), testing::StartsWith(end)) << name;
     ends.socket.reset();
     EXPECT_THAT(readUntil(Context(), *ends.line, "never"), testing::EndsWith(answer)) << name;
   }
@@ -176,9 +178,7 @@ TEST(WebSocket, ClosesWhileAnotherThreadReads) {
     EXPECT_TRUE(socket.read(Context()).error().is(errors::closed));
     closer.join();
   });
-  EXPECT_TRUE(ends.socket->read(Context()).error().is(errors::closed));
-  EXPECT_EQ(ends.socket->closed().code, 1000);
-  EXPECT_EQ(ends.socket->closed().reason, "exited");
+  EXPECT_EQ(ends.socket->read(Context()).error().text(), R"(closed with 1000 "exited")");
   EXPECT_TRUE(ends.socket->writeText(Context(), "late").error().is(errors::closed));
 }
 

@@ -68,7 +68,7 @@ class TranscriptionTest : public testing::Test {
   std::vector<std::string> follow(http::WebSocket& events) {
     std::vector<std::string> lines;
     while (auto event = events.read(patience)) lines.push_back(event->data);
-    lines.push_back(fmt::format("{} {}", events.closed().code, events.closed().reason));
+    lines.push_back(events.read(patience).error().text());
     return lines;
   }
 
@@ -93,12 +93,11 @@ TEST_F(TranscriptionTest, SoundBecomesTextOnThePage) {
   }
   EXPECT_TRUE((*source)->writeText(patience, "END"));
   EXPECT_TRUE((*source)->writeText(patience, " end\n"));
-  EXPECT_FALSE((*source)->read(patience));
-  EXPECT_EQ((*source)->closed().reason, "ended");
+  EXPECT_EQ((*source)->read(patience).error().text(), R"(closed with 1000 "ended")");
 
   auto lines = follow(*events);
   EXPECT_THAT(lines, Contains(R"({"Type":"segment","Channel":"mic","StartMs":0,"EndMs":1000,"Text":"So it is."})"));
-  EXPECT_EQ(lines.back(), "1000 done");
+  EXPECT_EQ(lines.back(), R"(closed with 1000 "done")");
   EXPECT_EQ(lines.front(), R"({"Type":"status","StartMs":0,"EndMs":0,"State":"ready"})");
 }
 
@@ -213,7 +212,7 @@ TEST_F(TranscriptionTest, NoSessionHoldsUpTheEndOfTheBridge) {
   auto events = openPage(session);
   ASSERT_TRUE(source && events);
   bridge->requestShutdown();
-  EXPECT_EQ(follow(*events).back(), "1000 done");
+  EXPECT_EQ(follow(*events).back(), R"(closed with 1000 "done")");
   EXPECT_FALSE((*source)->read(patience)) << "it is silent, and stays so";
   EXPECT_EQ(begin().status, 503);
 }

@@ -47,7 +47,7 @@ class TerminalsTest : public testing::Test, public Machine {
   std::string last(http::WebSocket& page) {
     std::string text;
     while (auto message = page.read(patience)) text = message->data;
-    return fmt::format("{} {} {}", text, page.closed().code, page.closed().reason);
+    return text + " " + page.read(patience).error().text();
   }
 
   Terminals terminals{launcher};
@@ -71,7 +71,7 @@ TEST_F(TerminalsTest, GiveAPageTheUsersShell) {
   }
   EXPECT_EQ(show("$(stty size)"), "40 1000");
   type("exit 3\n");
-  EXPECT_EQ(last(*page), R"({"type":"exit","code":3} 1000 exited)");
+  EXPECT_EQ(last(*page), R"({"type":"exit","code":3} closed with 1000 "exited")");
 }
 
 TEST_F(TerminalsTest, TakeAllOfAPaste) {
@@ -102,13 +102,12 @@ TEST_F(TerminalsTest, TellWhyThereIsNone) {
   const std::string unsupported = R"-(400 {"error":"unsupported cli: cursor (expected claude or codex)"})-";
   EXPECT_EQ(ask("GET", "terminal?cli=Cursor"), unsupported);
   EXPECT_EQ(ask("POST", "terminal"), R"(405 {"error":"GET only"})");
-  EXPECT_EQ(
-      last(*open("codex")),
-      R"({"type":"error","message":"codex CLI not found on PATH. Install it and ensure it is signed in."} )"
-      "1000 cli not found");
+  EXPECT_EQ(last(*open("codex")),
+            R"({"type":"error","message":"codex CLI not found on PATH. Install it and ensure it is signed in."} )"
+            R"(closed with 1000 "cli not found")");
   shell.set("/none");
   EXPECT_EQ(last(*open("claude")), R"({"type":"error","message":"could not start a terminal for claude: )"
-                                   R"(/none: executable file not found"} 1011 spawn)");
+                                   R"(/none: executable file not found"} closed with 1011 "spawn")");
 
   EXPECT_EQ(ask("POST", "open-terminal?cli=cursor"), unsupported);
   for (auto site : {"cross-site", "same-site"}) {
