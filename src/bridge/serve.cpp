@@ -42,9 +42,7 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
     for (const auto& loop : room.loops) TRY(bridge.tasks().start(loop.name, loop.work));
   }
 
-  Waiter stop(bridge.shutdownRequested());
-  while (stop.wait()) {
-  }
+  (void)bridge.shutdownRequested().await(Context());
   const auto end = Clock::now() + 4500ms;  // the desktop shell waits for 5 s
   server.closePort();                      // first: it takes an open port for a bridge that hangs, and kills it
   server.finish(3500ms);                   // what is being answered gets that long

@@ -20,9 +20,9 @@ class Parser {
     return {};
   }
 
-  std::string get(CURLUPart part, unsigned flags = 0) const {
+  std::string get(CURLUPart part) const {
     char* value = nullptr;
-    if (::curl_url_get(parts_.get(), part, &value, flags) != CURLUE_OK) return {};
+    if (::curl_url_get(parts_.get(), part, &value, 0) != CURLUE_OK) return {};
     std::string text(value);
     ::curl_free(value);
     return text;

@@ -10,7 +10,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::string_view completionMarker = "<promise>COMPLETE</promise>";
-constexpr ErrorKind silent{"silent"};
 
 constexpr std::string_view continuation =
     "Continue working on the task below. Review what has already been changed in the working tree and finish the "
@@ -50,7 +49,7 @@ Result<int> runLoop(const Context& context, LoopLimits limits, const SandboxWork
       while (!iteration.awaitSilence(idle)) {
         if (own.ended()) return;
       }
-      working.cancel(Error("sandbox: agent produced no output within the idle timeout", silent));
+      working.cancel(Error("sandbox: agent produced no output within the idle timeout"));
     }));
     auto done = run(working, iteration);
     if (working.ended()) done = fail(working.cause());
