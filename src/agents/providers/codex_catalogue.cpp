@@ -1,7 +1,6 @@
 #include "agents/providers/codex_catalogue.h"
 
 #include "agents/adapters/codex/codex_models.h"
-#include "agents/cli/agent_sign_in.h"
 #include "base/json_at.h"
 #include "base/text.h"
 
@@ -62,13 +61,13 @@ std::vector<AssistantModelCapability> parseCodexModels(std::string_view catalogu
 }
 
 CodexModels::CodexModels(Launcher& launcher, CodexModelTimes times)
-    : launcher_(launcher), times_(times), models_(launcher.bridge().context(), "codex models", [&](const Context& own) {
+    : times_(times), models_(launcher.bridge().context(), "codex models", [&](const Context& own) {
         return askCodex(launcher, own);
       }) {}
 
-std::vector<AssistantModelCapability> CodexModels::availableCodexModels(const Context& context, bool ready) {
+std::vector<AssistantModelCapability> CodexModels::availableCodexModels(const Context& context, bool isSignedIn) {
   if (auto models = models_.last(times_.known)) return std::move(*models);
-  if (!ready && !cliSignedIn(launcher_, context, "codex")) return {};
+  if (!isSignedIn) return {};
   return models_.get(context, models_.last() ? times_.known : times_.unknown).value_or(Models());
 }
 

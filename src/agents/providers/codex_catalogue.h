@@ -43,14 +43,12 @@ class CodexModels {
  public:
   explicit CodexModels(Launcher& launcher, CodexModelTimes times = {});
 
-  // None while Codex isn't installed or signed in, which isn't checked when the caller knows it to be `ready`. Takes up
-  // to 8 s; after a failure these are the last ones known.
-  std::vector<AssistantModelCapability> availableCodexModels(const Context& context, bool ready = false);
+  // Only a Codex that is signed in is asked. Takes up to 8 s; after a failure these are the last ones known.
+  std::vector<AssistantModelCapability> availableCodexModels(const Context& context, bool isSignedIn);
 
   void forget() { models_.forget(); }  // when somebody else has signed in
 
  private:
-  Launcher& launcher_;
   const CodexModelTimes times_;
   KeptAnswer<std::vector<AssistantModelCapability>> models_;
 };

@@ -60,11 +60,12 @@ class CodexModelsTest : public testing::Test, public Machine {
 
 TEST_F(CodexModelsTest, AreAskedForOnceInAWhile) {
   CodexModels models(launcher, {.unknown = 0s});
-  EXPECT_THAT(models.availableCodexModels(patience), IsEmpty()) << "nothing is installed";
+  EXPECT_THAT(models.availableCodexModels(patience, true), IsEmpty()) << "nothing is installed";
   install("nonsense");
-  EXPECT_THAT(models.availableCodexModels(patience), IsEmpty());
+  EXPECT_THAT(models.availableCodexModels(patience, true), IsEmpty());
   install(catalogue({model("gpt")}));
-  EXPECT_THAT(models.availableCodexModels(patience), SizeIs(1));
+  EXPECT_THAT(models.availableCodexModels(patience, false), IsEmpty());
+  EXPECT_THAT(models.availableCodexModels(patience, true), SizeIs(1));
   EXPECT_THAT(models.availableCodexModels(patience, true), SizeIs(1));
   EXPECT_EQ(timesAsked(), 2u);
   models.forget();
