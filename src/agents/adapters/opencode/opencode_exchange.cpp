@@ -82,6 +82,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   std::set<std::string> messages;  // of the user
   std::atomic<int> heard = 0;      // of these
   auto read = [&](const OpencodeEvent& event) {
+    if (asking.ended()) return;  // how it is stopped is no part of the turn
     if (auto heard = onEvent(event); !heard) asking.cancel(heard.error());
     const auto& told = event.properties;
     bool isStatus = event.type == "session.status" && told.sessionID == sessionID;
