@@ -35,16 +35,23 @@ struct Schema {
   void members(auto&& json) { json("properties", properties); }
 };
 
-// Whether it has a member of the schema, be it broken off: a question or a page may have an example of other JSON.
-bool isMeantFor(const std::string& schema, std::string_view json) {
-  const auto known = json::decode<Schema>(schema).value_or(Schema()).properties;
-  bool isMeant = false;
-  json::Reader reader(json);
-  reader.readObject([&](std::string_view name) {
-    isMeant |= std::ranges::any_of(known, [&](auto& each) { return text::sameIgnoringCase(each.first, name); });
-    reader.skip();
-  });
-  return isMeant;
+// The last object with a member that was asked for. Models think aloud, give examples, wrap what they answer and
+// correct it.
+std::string_view answerIn(std::string_view said, const std::string& schema) {
+  const auto asked = json::decode<Schema>(schema).value_or(Schema()).properties;
+  std::string_view found;
+  for (std::size_t at = 0; (at = said.find('{', at)) != said.npos; ++at) {
+    json::Reader reader(said.substr(at));
+    bool isMeant = false;
+    reader.readObject([&](std::string_view name) {
+      isMeant |= std::ranges::any_of(asked, [&](auto& each) { return text::sameIgnoringCase(each.first, name); });
+      reader.skip();
+    });
+    if (!isMeant || !reader.ok()) continue;
+    found = json::Reader(said.substr(at)).skip();
+    at += found.size() - 1;
+  }
+  return found;
 }
 
 class RoleTurn {
@@ -273,11 +280,10 @@ Result<std::string> RoleTurn::answer() {
   }
   if (text::isBlank(content_)) return fail("lifecycle runtime completed without output");
   if (request_.schema.empty()) return std::move(content_);
-  const auto json = runtime::jsonIn(content_);
-  if (!request_.proseAs.empty() && !isMeantFor(request_.schema, json)) {
-    return json::encode(json::object(request_.proseAs, runtime::withoutFence(content_)));
-  }
-  if (json::Reader(json).skip() == json) return std::string(json);
+  if (const auto found = answerIn(content_, request_.schema); !found.empty()) return std::string(found);
+  const auto said = runtime::withoutFence(content_);
+  const bool isBrokenOff = said.starts_with('{');
+  if (!request_.proseAs.empty() && !isBrokenOff) return json::encode(json::object(request_.proseAs, said));
   return failAt("invalid_structured_output", Error("lifecycle runtime returned invalid JSON"));
 }
 

@@ -122,6 +122,9 @@ TEST_F(RoleTurnTest, TakesPlainWordsWhereAMemberStandsForThem) {
       {"I have all that I need.\n```json\n{ \"done\": true }\n```", R"({ "done": true })"},
       {R"(Is {"type":"error"} right?)", R"({"why":"Is {\"type\":\"error\"} right?"})"},
       {R"({"reason":"All is clear","Done":true})", R"({"reason":"All is clear","Done":true})"},
+      {R"(<think>Is {"done":false} right? No.</think>{"done":true})", R"({"done":true})"},
+      {R"({"answer":{"done":true}})", R"({"done":true})"},
+      {R"({"done":true} No, wait: {"done":false})", R"({"done":false})"},
       {R"({"done":fal)", "(failed)"},
   };
   for (const auto& [said, answer] : cases) {
@@ -197,7 +200,7 @@ TEST_F(RoleTurnTest, FailsWithTheStageAndLeavesNothingBehind) {
        }},
       {"invalid_structured_output: lifecycle runtime returned invalid JSON",
        [](Stage& stage) {
-         stage.say(R"({"done":true} No, wait: {"done":false})");
+         stage.say(R"({"sorry":true})");
          stage.status("completed");
        }},
       {"runtime: no credit",
