@@ -81,7 +81,7 @@ class BuildWorker : AutoBuildDeps {
     // Where it has changed nothing, its last words mostly ask for something. They are a claim: it may say "Merged."
     const bool isAnswer = unanswered.empty() && report.agentError.empty() && head == run.startCommit;
     const auto said = isAnswer ? runtime::withoutSecrets(tailLines(text::trim(words_), 40)) : "";
-    report.missing = runtime::withoutSecrets(text::trim(lacks_ + uninstalled_));
+    report.missing = runtime::withoutSecrets(text::trim(lacks_.files + lacks_.packages));
     report.unanswered = said.empty() ? unanswered : "The agent has said: " + said;
     run_->update([text = json::encode(report)](RunRecord& run) { run.build.report.text = text; });
     emitFrame(reportFrame(report));
@@ -163,7 +163,7 @@ class BuildWorker : AutoBuildDeps {
     std::ranges::replace(made, '\0', '\n');
     if (!made.empty()) made = "\n\n# Not committed unless you `git add` it\n" + tailLines(made, 20);
     const auto place = aboutWorktree(context_, run_->record());
-    return persist([&] { return takeTurn(task + place + lacks_ + uninstalled_ + made); });
+    return persist([&] { return takeTurn(task + place + lacks_.files + lacks_.packages + made); });
   }
 
   template <class Call>
@@ -258,22 +258,24 @@ class BuildWorker : AutoBuildDeps {
     const bool isFirst = installedFor_.empty();
     const auto start = startOf(run);
     const bool areOthers = manifestChangedOnBranch(context_, folder, isFirst ? start : installedFor_);
-    if (!areOthers && !(isFirst && run.isInContainer())) return {};
+    const bool isMissing = run.isInContainer() || !lacks_.packages.empty();
+    if (!areOthers && !(isFirst && isMissing)) return {};
     auto command = installCommandFor(context_, run.workspace, folder, areOthers);
     if (command.line.empty()) return {};
     commands_ = Workers::commands;
     auto installed = install(context_, command);
-    if (!installed.ok && !couldBeInstalled(run)) {
-      if (context_.sleep(task_.pause)) installed = install(context_, command);  // the network may have been away
+    if (!installed.ok && !(areOthers && couldBeInstalled(run))) {
+      const bool isNews = lacks_.packages.empty();  // the network may be away for a minute
+      if (isNews && context_.sleep(task_.pause)) installed = install(context_, command);
       if (context_.ended()) return {};
       if (!installed.ok) {
         const auto told = fmt::format("`{}` fails here, and does so without this build's changes, too.", command.line);
         warn(told);
-        uninstalled_ = fmt::format("\n\n{}\n{}", told, tailLines(printed(installed), 15));
+        lacks_.packages = fmt::format("\n\n{}\n{}", told, tailLines(printed(installed), 15));
         return {};
       }
     }
-    uninstalled_.clear();
+    lacks_.packages.clear();
     auto work = installed.ok ? snapshot() : Snapshot();  // with the versions that it has written down
     if (work) installedFor_ = work->commit;
     return BuildCheckResult{command.line, printed(installed), installed.ok};
@@ -440,9 +442,8 @@ class BuildWorker : AutoBuildDeps {
   std::string before_;                // what was missing at the commit that was judged last, for the user
   std::string words_;                 // of the agent's last turn
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
-  std::string lacks_;                 // what of the user's isn't in the worktree, for its agent
-  std::string uninstalled_;           // why the project can't be installed here, also as it was; for its agent, too
-  std::string trouble_;               // what the present step waits for, or has waited for
+  Missing lacks_;
+  std::string trouble_;  // what the present step waits for, or has waited for
 };
 
 }  // namespace

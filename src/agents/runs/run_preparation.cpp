@@ -140,18 +140,17 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
   return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }
 
-// Returns what the agent has to know of what isn't there.
-Result<std::string> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
-                                  const ReportProgress& report) {
+Result<Missing> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
+                              const ReportProgress& report) {
   const auto& checkout = packages.users.checkout;
-  std::string lacks;
+  Missing lacks;
   auto tell = [&](std::string_view what, const std::vector<fs::path>& missing) {
     constexpr std::size_t most = 10;
     if (missing.empty() || context.ended()) return;
     const std::vector<std::string> named(missing.begin(), missing.begin() + std::min(missing.size(), most));
     auto told = fmt::format("{}: {}{}", what, text::join(named, ", "), missing.size() > most ? ", …" : "");
     report(told);
-    lacks += "\n\n" + told;
+    lacks.files += "\n\n" + told;
   };
   if (!worksInCheckout(run)) {
     tell("These submodules aren't checked out, as your checkout lacks the commit or the disk is nearly full",
@@ -169,7 +168,8 @@ Result<std::string> bringPackages(const Context& context, const RunRecord& run, 
   if (installed) return lacks;
   if (packages.areOld || context.ended()) return fail(installed.error());
   report(installed.error().text());
-  return lacks + "\n\n" + installed.error().text();
+  lacks.packages = "\n\n" + installed.error().text();
+  return lacks;
 }
 
 // The worktree was deleted after the run's last turn. Its branch is still there.
@@ -183,8 +183,8 @@ Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord
   return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
 }
 
-Result<std::string> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run,
-                                     const ReportProgress& report) {
+Result<Missing> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run,
+                                 const ReportProgress& report) {
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (!isOwn) TRY(validateWorkspace(run.worktreeDir));
   noteReferences(*bridge.config(), context, run);
@@ -194,7 +194,7 @@ Result<std::string> continueWorktree(Bridge& bridge, const Context& context, con
     report(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
                          : fmt::format("Continuing isolated worktree on branch {}", run.branch));
   }
-  if (!isOwn) return std::string();
+  if (!isOwn) return Missing();
   return bringPackages(context, run, packagesFor(bridge, context, run, run.branch), report);  // removed after each turn
 }
 
@@ -204,8 +204,8 @@ std::ptrdiff_t changesOfTheUser(const Context& context, const fs::path& workspac
   return changes.empty() ? 0 : 1 + std::count(changes.begin(), changes.end(), '\n');
 }
 
-Result<std::string> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun,
-                                  const ReportProgress& report) {
+Result<Missing> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun,
+                              const ReportProgress& report) {
   auto run = agentRun.record();
   bool isThread = isThreadTurn(run);
   report(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
@@ -275,7 +275,7 @@ Result<> readBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
 
 }  // namespace
 
-Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
+Result<Missing> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report) {
   TRY(findBaseBranch(bridge, context, run, report));
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);

@@ -5,11 +5,16 @@
 
 namespace pelora::agents {
 
+// What a worktree lacks. Goes behind the agent's task.
+struct Missing {
+  std::string files;     // of the user's
+  std::string packages;  // why they couldn't be installed
+};
+
 // Prepares a run that doesn't just ask in the user's checkout: finds its base branch, makes its worktree or goes on in
 // the one that it has, and brings packages that fit the branch. All is noted in the run's record. A worktree that has
-// vanished is made again without loss of commits; this fails if its branch has gone, too. Returns what goes behind the
-// task: files of the user's that the worktree lacks.
-Result<std::string> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);
+// vanished is made again without loss of commits; this fails if its branch has gone, too.
+Result<Missing> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const ReportProgress& report);
 
 // What its agent has to know of a worktree: that the user's checkout is another folder. Goes behind the task, too.
 std::string aboutWorktree(const Context& context, const RunRecord& run);

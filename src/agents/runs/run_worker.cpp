@@ -30,7 +30,8 @@ struct RunWorker {
   const std::shared_ptr<const RunInputs> inputs_ = run_->inputs();
   const Emit emit_ = emitterOf(generation_, inputs_);
   bool turnBegun_ = false;
-  std::string lastWords_ = {}, lacks_ = {};
+  std::string lastWords_ = {};
+  Missing lacks_ = {};
 
   RunEnding work() {
     auto worked = prepare();
@@ -79,7 +80,8 @@ struct RunWorker {
                   .inputs = inputs_,
                   .credentials = run_->credentials(),
                   .folder = projectFolderOf(context_, run),
-                  .prompt = run.task + aboutWorktree(context_, run) + lacks_ + (isAsk() ? "" : endsWithTurn),
+                  .prompt = run.task + aboutWorktree(context_, run) + lacks_.files + lacks_.packages +
+                            (isAsk() ? "" : endsWithTurn),
                   .generation = generation_,
                   .output = emit_,
                   .lastWords = [this](std::string text) { lastWords_ = std::move(text); },

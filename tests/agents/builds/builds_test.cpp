@@ -577,6 +577,18 @@ TEST_F(BuildsTest, GoByTheirTestsWhereNobodyCouldInstallTheProject) {
   EXPECT_EQ(read("called"), "\n\n\n");
 }
 
+// Nobody has installed any in a clone, and the network may be away as the build begins.
+TEST_F(BuildsTest, InstallAgainWhatCouldNotBeInstalledAtFirst) {
+  write("app/package.json", "{}");
+  commitAll("Packages");
+  auto wanted = request();
+  wanted.workspace = bridge->config()->dataFolder() / "repos/app";
+  git({"clone", "-q", repository, wanted.workspace});
+  program("path/npm", "echo >> ~/called; [ $(wc -l < ~/called) -gt 1 ]");
+  EXPECT_EQ(reportOf(build(wanted)).value("missing", ""), "");
+  EXPECT_EQ(read("called"), "\n\n");
+}
+
 TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
   program("path/docker", "");
   fakes::need(bridge->configuration().update([](Config& config) { config.sandboxMaxConcurrent = 1; }));

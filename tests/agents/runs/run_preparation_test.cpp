@@ -23,7 +23,7 @@ class RunPreparation : public testing::Test {
     fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
   }
 
-  Result<std::string> prepare() {
+  Result<Missing> prepare() {
     said.clear();
     return prepareRun(*user.bridge, user.patience, run, [&](const std::string& step) { said += step + "\n"; });
   }
@@ -241,11 +241,11 @@ TEST_F(RunPreparation, InstallsThePackagesOfAClone) {
   AgentRun next(order);
   auto lacks = fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
   const auto worktree = next.record().worktreeDir;
-  EXPECT_THAT(lacks, HasSubstr("prepare branch-matched dependencies: " + worktree));
+  EXPECT_THAT(lacks.packages, HasSubstr("prepare branch-matched dependencies: " + worktree));
 
   user.write(fs::path(worktree) / "node_modules/.gitignore", "*");
   lacks = fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
-  EXPECT_EQ(lacks, "") << "they are there";
+  EXPECT_EQ(lacks.packages, "") << "they are there";
 }
 
 TEST_F(RunPreparation, BringsPackagesThatLieElsewhere) {
