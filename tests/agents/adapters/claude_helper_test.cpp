@@ -152,6 +152,15 @@ TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
   EXPECT_THAT(rest(), ElementsAre("message.completed Second.", "status completed"));
 }
 
+TEST_F(ClaudeHelperTest, AWorkflowAnswersInTheTurnThatStartedIt) {
+  auto works = [](std::string_view tasks) {
+    return say(fmt::format(R"({{"type": "system", "subtype": "background_tasks_changed", "tasks": [{}]}})", tasks));
+  };
+  begin(begun + works(R"({"task_id": "w"})") + write(R"({"type": "text", "text": "It works."})") + done + works("") +
+        write(R"({"type": "text", "text": "It's done."})") + done);
+  EXPECT_THAT(rest(), ElementsAre("message.completed It works.\n\nIt's done.", "status completed"));
+}
+
 TEST_F(ClaudeHelperTest, TakesNoMessageThatClaudeWontRead) {
   begin(begun + write(R"({"type": "text", "text": "So"})") + done + R"({"pause": 500})");
   EXPECT_EQ(brief(*events.pop(patience())), "message.completed So");  // claude leaves after that

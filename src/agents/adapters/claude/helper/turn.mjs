@@ -69,6 +69,7 @@ export class Turn {
   #translation;
   #questions;
   #unread = new Set(); // messages that claude has yet to look at
+  #works = false; // beside the conversation, and tells what came of it when that is done
   #begin;
   #begun = new Promise((resolve) => (this.#begin = resolve));
   #outcome;
@@ -149,6 +150,7 @@ export class Turn {
         return this.#onResult(message);
       case 'system':
         if (message.subtype === 'init') this.#begin();
+        if (message.subtype === 'background_tasks_changed') this.#works = message.tasks.length > 0;
     }
     this.#translation.add(message);
   }
@@ -170,7 +172,7 @@ export class Turn {
       this.#reason = result.result;
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
-    if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
+    if (this.#unread.size > 0 || this.#works) return; // what comes too late for this answer gets one of its own
     this.#translation.complete(result.structured_output, isStructured(this.#request) && result.result);
     this.#outcome = 'completed';
     this.#claude.finish();
