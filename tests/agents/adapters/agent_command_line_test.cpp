@@ -84,7 +84,8 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   for (const auto& [turn, arguments, input] : cases) {
     auto invocation = codingAgent(turn.agent).invocation(turn);
     for (auto& argument : invocation.arguments) {
-      bool refusesWorktrees = argument.find(R"("WorktreeCreate":)") != argument.npos;  // else their work is lost
+      bool refusesWorktrees = argument.find(R"("WorktreeCreate":)") != argument.npos &&
+                              argument.find(R"("deny":["EnterWorktree")") != argument.npos;  // else their work is lost
       if (refusesWorktrees) argument = "REFUSE";
     }
     EXPECT_EQ(text::join(invocation.arguments, "|"), arguments);

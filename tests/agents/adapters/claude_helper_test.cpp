@@ -233,9 +233,8 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_THAT(rest(), ElementsAre("message.completed {}", "status completed"));
   EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
   // Nor does it get instructions of what it judges.
-  EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(//**/.env)")-"),
-                    Not(HasSubstr("--add-dir"))));
+  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,Glob,Grep "),
+                                                  HasSubstr(R"-("Read(//**/.env)")-"), Not(HasSubstr("--add-dir"))));
 }
 
 TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
@@ -252,7 +251,7 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   });
   EXPECT_THAT(asked, ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"})", "mcp__other__go {}"));
   EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr(R"-("Bash(* .env*)","Bash(*/.env*)","mcp__pelora__import"]}})-"),
+              AllOf(HasSubstr(R"-("Bash(* .env*)","Bash(*/.env*)","mcp__pelora__import"])-"),
                     HasSubstr(R"("WorktreeCreate":[)"), HasSubstr(R"("command":"bridge","timeout":604800000})")));
 }
 

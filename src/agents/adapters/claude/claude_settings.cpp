@@ -28,7 +28,9 @@ std::string claudeSettings(Secrets secrets, const std::vector<std::string>& aske
   constexpr auto hooks = R"({"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
                          R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
   std::map<std::string, std::vector<std::string>> permissions;
-  if (secrets == Secrets::hidden) permissions["deny"] = {"Read(//**/.env)", "Read(//**/.env.*)"};
+  // The first goes to any other worktree of the project, the others wake a program that has ended by then.
+  auto& denied = permissions["deny"] = {"EnterWorktree", "CronCreate", "ScheduleWakeup"};
+  if (secrets == Secrets::hidden) denied.insert(denied.end(), {"Read(//**/.env)", "Read(//**/.env.*)"});
   if (secrets == Secrets::asked) {
     auto& asked = permissions["ask"] = {"Read(**/.env)", "Read(**/.env.*)", "Bash(* .env*)", "Bash(*/.env*)"};
     asked.insert(asked.end(), askedTools.begin(), askedTools.end());

@@ -9,9 +9,6 @@ const untilInterrupted = 5000;
 const readingTools = 'Read,Glob,Grep,WebFetch,WebSearch,Task,AskUserQuestion,TodoWrite';
 const unaskedTools = 'Read,Glob,Grep'; // where nobody is there for questions
 
-// They leave the folder whose changes people see, or wake a program that has ended by then.
-const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
-
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
@@ -37,7 +34,6 @@ function optionsFor(request, id) {
   // The user's own rules may allow what writes, so it isn't there at all.
   const tools = structured ? unaskedTools : readingTools;
   if (readOnly) options.push('--tools', tools, '--strict-mcp-config', '--disable-slash-commands');
-  else options.push('--disallowedTools', ...uselessTools);
   const servers = Object.keys(mcpServers);
   if (servers.length === 0) return options;
   options.push('--mcp-config', JSON.stringify({ mcpServers }));
