@@ -1,6 +1,6 @@
 #pragma once
 
-#include <functional>
+#include <optional>
 
 #include "base/tasks.h"
 #include "bridge/generations.h"

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <functional>
 #include <string>
-#include <string_view>
 
 #include "models/model_catalogue.h"
 #include "models/model_folders.h"

@@ -1,7 +1,6 @@
 #include "models/speech_segmenter.h"
 
 #include <algorithm>
-#include <string_view>
 
 namespace pelora::models {
 

@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "agents/chat/chat_request.h"
 #include "chat/skills.h"

@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <optional>
 
 #include "agents/adapters/agent_adapter.h"
 #include "agents/providers/setup_probe.h"

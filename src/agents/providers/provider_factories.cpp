@@ -11,7 +11,6 @@
 #include "agents/providers/attachment_loader.h"
 #include "agents/turns/conversation_folders.h"
 #include "agents/turns/run_tool_context.h"
-#include "base/product_settings.h"
 #include "bridge/diagnostic_text.h"
 #include "runtime/built_in_adapters.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 #include "agents/access/broker.h"
 #include "agents/access/model_gateway.h"

@@ -19,7 +19,6 @@ class SemanticVersion {
   static Result<SemanticVersion> parse(std::string_view text);
 
   std::strong_ordering operator<=>(const SemanticVersion& other) const;
-  bool operator==(const SemanticVersion& other) const { return (*this <=> other) == 0; }
 
  private:
   std::array<std::uint64_t, 3> numbers_{};  // major, minor, patch
