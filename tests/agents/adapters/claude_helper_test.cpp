@@ -156,7 +156,9 @@ TEST_F(ClaudeHelperTest, AWorkflowAnswersInTheTurnThatStartedIt) {
   auto works = [](std::string_view tasks) {
     return say(fmt::format(R"({{"type": "system", "subtype": "background_tasks_changed", "tasks": [{}]}})", tasks));
   };
-  begin(begun + works(R"({"task_id": "w"})") + write(R"({"type": "text", "text": "It works."})") + done + works("") +
+  const std::string server = R"({"task_id": "s", "task_type": "local_bash"})";
+  begin(begun + works(server + R"(, {"task_id": "w", "task_type": "local_workflow"})") +
+        write(R"({"type": "text", "text": "It works."})") + done + works(server) +
         write(R"({"type": "text", "text": "It's done."})") + done);
   EXPECT_THAT(rest(), ElementsAre("message.completed It works.\n\nIt's done.", "status completed"));
 }

@@ -9,6 +9,9 @@ const untilInterrupted = 5000;
 const readingTools = 'Read,Glob,Grep,WebFetch,WebSearch,Task,AskUserQuestion,TodoWrite';
 const unaskedTools = 'Read,Glob,Grep'; // where nobody is there for questions
 
+// A command in the background may be a server, which never ends.
+const isWork = ({ task_type: type }) => type !== 'local_bash';
+
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
@@ -146,7 +149,7 @@ export class Turn {
         return this.#onResult(message);
       case 'system':
         if (message.subtype === 'init') this.#begin();
-        if (message.subtype === 'background_tasks_changed') this.#works = message.tasks.length > 0;
+        if (message.subtype === 'background_tasks_changed') this.#works = message.tasks.some(isWork);
     }
     this.#translation.add(message);
   }
