@@ -180,7 +180,7 @@ TEST_F(OverlayRenderTest, ShowsRecordedCallsAsLargeAsTheyGrow) {
   film("small.mkv", {"-t", "0.5", "-c:v", "mjpeg"});
   film("large.mkv", {"-vf", "scale=320:180", "-c:v", "mjpeg"});
   put("list", "file small.mkv\nfile large.mkv");
-  ffmpeg({"-f", "concat", "-i", "list", "-c", "copy", "-live", "1", "call.mkv"});
+  ffmpeg({"-f", "concat", "-i", "list", "-c", "copy", "call.mkv"});
   call(overlayTextTool(session), std::string(R"({"input":"call.mkv","output":"renders/a.mp4",)") + title);
   EXPECT_EQ(probe("renders/a.mp4").width, 320);
   EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 5, 5, "null", "0"), 0, 0, 255)) << "the small pictures fill it, too";

@@ -143,7 +143,7 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
       "stream=codec_type,codec_name,width,height,sample_aspect_ratio,duration,color_space,color_transfer:"
-      "stream_side_data=rotation:stream_tags=language:format=duration";
+      "stream_side_data=rotation:stream_tags=language:format=duration,format_name";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
@@ -171,7 +171,9 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
                          "csv=p=0", file};
     auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
     probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
-    // Recorded calls begin small, and grow within the first minute.
+  }
+  if (probed.width > 0 && answer.format["format_name"] == "matroska,webm") {  // what browsers record
+    // Calls begin small, and grow within the first minute.
     command.arguments = {
         "-v",   "error",         "-select_streams",    "v:0", "-skip_frame", "nokey", "-read_intervals",
         "%+60", "-show_entries", "frame=width,height", "-of", "csv=p=0",     file};
