@@ -140,8 +140,14 @@ export function takeTitle(text) {
 
 export const titleAndText = ({ title, text }) => (title.trim() ? [title.trim(), withoutEnds(text)] : takeTitle(text));
 
-// All that there are, the last one first.
+// All that there are, the last one first. With every key somebody counts them, and titles of long ones take their time.
 export const drafts = () =>
-  numbers().sort().reverse().map((id) => ({ id, path: `/drafts/${id}`, title: titleAndText(readDraft(id))[0] }));
+  numbers().sort().reverse().map((id) => ({
+    id,
+    path: `/drafts/${id}`,
+    get title() {
+      return titleAndText(readDraft(id))[0];
+    },
+  }));
 
 store(); // tells which of them are on the disk
