@@ -534,14 +534,15 @@ const tests = {
     const account = 'https://wiki.example/api/1/8';
     main.change({ account });
     await main.until(() => main.sessionStorage.getItem('pelora.account') === account);
-    main.wiki.documents[1].body = '[Alarms](/documents/1#a) [Harbour](/boards/7?b#c)';
+    main.wiki.documents[1].body = '[Alarms](/documents/1#a) [Harbour](/boards/7?b#c) ![Map](/f/1)';
     const row = '[href="https://wiki.example/documents/2"]';
     await main.until(() => main.document.querySelector(row));
     main.document.querySelector(row).click();
     await main.until(() => main.document.title === 'Batteries');
     const links = [...main.page.querySelectorAll('a')];
     const addresses = links.map(({ href, target }) => [href, target]);
-    equal(addresses, ['documents/1#a', 'boards/7?b#c'].map((place) => [`https://wiki.example/${place}`, '_blank']));
+    const places = ['documents/1#a', 'boards/7?b#c', 'f/1'];
+    equal(addresses, places.map((place) => [`https://wiki.example/${place}`, '_blank']));
     const clipboardData = new main.DataTransfer();
     main.getSelection().selectAllChildren(main.page.querySelector('p'));
     main.page.dispatchEvent(new main.ClipboardEvent('copy', { clipboardData, bubbles: true }));

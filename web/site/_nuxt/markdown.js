@@ -23,7 +23,8 @@ const spans = [
     String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
     ([, description, enclosed, plain]) => {
       const [href, content] = [unescaped(enclosed ?? plain), description ? inline(description) : ['Image']];
-      return element('em', ...(scheme.test(href) ? [[link(content, href)], { className: 'picture' }] : [content]));
+      if (!/^(?:https?:|\/)/.test(href)) return element('em', content);
+      return element('em', [link(content, href)], { className: 'picture' });
     },
   ],
   [
