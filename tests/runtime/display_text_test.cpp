@@ -38,10 +38,7 @@ TEST(DisplayText, WhoDecidesHearsFirstThatThereIsMore) {
       // Or no event would hold it.
       {page, "(Only the first 33333 of 60000 bytes are shown here.)\n" + page.substr(0, 33'333)},
   };
-  for (const auto& [asked, shown] : cases) {
-    EXPECT_EQ(sanitizeAsked(asked), shown);
-    EXPECT_EQ(isCut(sanitizeAsked(asked)), shown.size() != letter.size());
-  }
+  for (const auto& [asked, shown] : cases) EXPECT_EQ(sanitizeAsked(asked), shown);
 }
 
 TEST(DisplayText, PathsShowAsSeenFromTheWorkspace) {

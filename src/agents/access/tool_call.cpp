@@ -5,7 +5,6 @@
 #include "agents/access/known_commands.h"
 #include "agents/access/ruleset.h"
 #include "base/shell_command.h"
-#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 
@@ -36,7 +35,7 @@ void readCommand(const ToolInput& input, std::string_view worktreeDir, std::stri
                  PermissionSignals& signals) {
   auto given = textOf(input, "command"), other = textOf(input, "cwd");
   signals.command = withoutShell(given).value_or(given);
-  signals.isIncomplete = text::isBlank(given) || runtime::isCut(given);
+  signals.isIncomplete = text::isBlank(given);
   signals.shell = readShellCall(signals.command, worktreeDir, other.empty() ? folder : other);
   if (other != (folder.empty() ? worktreeDir : folder)) signals.folder = other;
   signals.network = signals.shell.network;

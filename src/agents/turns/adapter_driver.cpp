@@ -103,13 +103,14 @@ class Exchange {
     if (!data.approval || text::isBlank(data.approval->requestID)) {
       return fail("runtime adapter requested approval without an ID");
     }
-    const auto& approval = *data.approval;
-    auto [tool, input] = codeAgentApprovalSignals(approval);
+    const auto& call = data.approval->call;
     PermissionDecision decision;
-    if (!task_.run.isAsk() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
+    if (!task_.run.isAsk() || isReadOnlyTool(call.tool)) {
+      decision = broker_.ask(context, asker(), call.tool, call.input);
+    }
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
     // Never for the session: what holds for that the broker remembers.
-    return session_.turn->resolveApproval(context, {.requestID = approval.requestID,
+    return session_.turn->resolveApproval(context, {.requestID = data.approval->requestID,
                                                     .decision = decision.allowed() && !isChanged ? "allow" : "deny",
                                                     .scope = "once"});
   }
@@ -151,12 +152,6 @@ class Exchange {
 };
 
 }  // namespace
-
-std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval) {
-  if (!approval.call.tool.empty()) return {approval.call.tool, approval.call.input};
-  if (!text::isBlank(approval.command)) return {"Bash", {{"command", {json::encode(approval.command)}}}};
-  return {text::isBlank(approval.action) ? "Runtime permission" : approval.action, {}};
-}
 
 bool AdapterDriver::takes(const RunRecord& run) const {
   bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);

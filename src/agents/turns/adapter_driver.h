@@ -36,7 +36,4 @@ class AdapterDriver : public AgentDriver {
   const AdapterDriverTimes times_;
 };
 
-// What an adapter wants to be allowed, as the broker's rules see it: a tool and its arguments.
-std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval);
-
 }  // namespace pelora::agents

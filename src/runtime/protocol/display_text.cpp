@@ -114,8 +114,6 @@ bool namesPlace(std::string_view path) {
 
 bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
-constexpr std::string_view cutBefore = "(Only the first ";
-
 }  // namespace
 
 std::string withoutSecrets(std::string_view text) { return redactSecrets(std::string(text)); }
@@ -128,10 +126,8 @@ std::string sanitizeAsked(std::string_view text) {
   // Some characters take six times their length there.
   if (json::encode(shown).size() > longestInJSON) shown = text::cutBytes(clean, longestInJSON / 6);
   if (shown.size() == clean.size()) return clean;
-  return fmt::format("{}{} of {} bytes are shown here.)\n{}", cutBefore, shown.size(), clean.size(), shown);
+  return fmt::format("(Only the first {} of {} bytes are shown here.)\n{}", shown.size(), clean.size(), shown);
 }
-
-bool isCut(std::string_view asked) { return asked.starts_with(cutBefore); }
 
 std::string sanitizeToolDetail(std::string_view detail) {
   constexpr std::size_t longest = 8000;

@@ -14,7 +14,6 @@ std::string withoutSecrets(std::string_view text);
 // What the user decides on, such as a command, a plan or a question, and the answer: whole but for secrets. What a
 // command would run is never hidden, not even within a password. Of more than 64 KiB it says first that there is more.
 std::string sanitizeAsked(std::string_view text);
-bool isCut(std::string_view asked);
 
 // What a tool was told or gave back, without absolute paths. At most 8000 bytes, and "...".
 std::string sanitizeToolDetail(std::string_view detail);

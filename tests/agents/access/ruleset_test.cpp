@@ -4,7 +4,6 @@
 #include <re2/re2.h>
 
 #include "fakes/folder.h"
-#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 namespace {
@@ -34,7 +33,6 @@ TEST(Ruleset, JudgesCommands) {
   struct Case {
     std::string posture, command, verdict, reason;
   };
-  auto cut = [](const std::string& command) { return runtime::sanitizeAsked(command + std::string(70'000, 'x')); };
   const Case cases[] = {
       {"auto", "npm test", "allow", "Common build"},
       {"yolo", "FOO=1 npm test && rm -rf out", "allow", "Common build"},
@@ -64,9 +62,7 @@ TEST(Ruleset, JudgesCommands) {
       {"auto-outward", "rm -rf build", "allow", "Auto-approved"},
       {"auto-outward", "docker run --rm -f x /y", "allow", "Auto-approved"},
       // What isn't wholly known.
-      {"auto-outward", cut("npm test -- "), "ask", "Not all"},
       {"auto-outward", " ", "ask", "Not all"},
-      {"auto-outward", cut("git push "), "deny", "never pushes"},
   };
   for (const auto& [posture, command, verdict, reason] : cases) {
     auto ruling = evaluate(defaultRuleset(), normalizePosture(posture), run(command));

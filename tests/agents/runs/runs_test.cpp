@@ -607,7 +607,8 @@ TEST_F(SessionRunsTest, TellTheSessionWhatHappens) {
 TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   program("path/claude", "");
   agent->then([](auto& stage) {
-    runtime::ApprovalEvent approval{.requestID = "a", .command = "npm test", .supportsSession = true};
+    runtime::ApprovalEvent approval{
+        .requestID = "a", .supportsSession = true, .call = {"Bash", {{"command", {R"("npm test")"}}}}};
     stage.tell("approval.requested", {.approval = approval});
     stage.answers.pop(stage.life);
     runtime::QuestionEvent question{.requestID = "q", .prompt = "Which?", .options = {{"1", "Blue"}}};
