@@ -105,17 +105,23 @@ class Retelling {
                             withoutMiddle(text::trim(message.text), longestMessage_));
     if (!message.summary.empty()) told += fmt::format("(Attached, but not shown here: {})\n\n", message.summary);
     if (message.role != "user") {
+      told += tellPieces();
       now_.isAnswered = true;
       answer_ = message.text;
       return told;
     }
     told += tellCalls("Tools used for this, whose changes stand", now_.worked);
     told += tellCalls("Begun, but not completed, so parts of what was allowed may be done", now_.others);
-    // An answer also has what the agent had said before the user steered it.
-    bool isNew = answer_.find(text::trim(now_.said)) == answer_.npos;
-    if (!now_.isAnswered && isNew) told += fmt::format("Assistant: {}\n\n", lastBytes(now_.said, longestNote));
+    told += tellPieces();
     now_ = {};
     return told;
+  }
+
+  // What no message was made of: of an answer that broke off, or how a build has ended. A later answer also has what
+  // the agent had said before the user steered it.
+  std::string tellPieces() const {
+    bool isNew = !now_.isAnswered && answer_.find(text::trim(now_.said)) == answer_.npos;
+    return isNew ? fmt::format("Assistant: {}\n\n", text::trim(lastBytes(now_.said, longestNote))) : "";
   }
 
   void notePiece(std::string_view piece) {

@@ -213,12 +213,18 @@ TEST_F(TurnsTest, WhoGoesOnKnowsWhatARunHasSaidMeanwhile) {
   auto session = daemon.admit();
   take(session, "r1");
   const std::string segment = json::at(daemon.ask("GET", session).body, "activeSegment", "id");
-  std::vector<EventEnvelope> ofRun{{.eventID = newUUID(), .occurredAt = Time::now(), .kind = "message.completed"}};
-  ofRun[0].data = {.text = "The branch is ready", .role = "assistant"};
+  std::vector<EventEnvelope> ofRun;
+  for (const auto& [kind, text] : {std::pair("message.delta", "All is done"),
+                                   {"message.completed", "All is done"},
+                                   {"message.delta", "\n\n`make test` fails"}}) {
+    ofRun.push_back({.eventID = newUUID(), .occurredAt = Time::now(), .kind = kind});
+    ofRun.back().data = {.text = text, .role = "assistant"};
+  }
   EventQueue none(1);
   EXPECT_TRUE(need(daemon.store.appendInternalEvents(session.substr(1), segment, ofRun, none)).front());
   take(session, "r2");
-  EXPECT_THAT(agent->told().back(), testing::HasSubstr("Assistant: The branch is ready\n\nUser: hello"));
+  EXPECT_THAT(agent->told().back(),
+              testing::HasSubstr("Assistant: All is done\n\nAssistant: `make test` fails\n\nUser: hello"));
 }
 
 TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
