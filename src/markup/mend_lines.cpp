@@ -86,31 +86,26 @@ class LineMender {
     return wanted > narrowest && hasBlanks(before(end)) && hasBlanks(firstCharacter(next));
   }
 
-  // Lines end where they are meant to, as in addresses, unless a paragraph was filled: all its lines are long then, and
-  // some begin within a sentence. Where there is only one line end, the other paragraphs tell.
+  // Lines end where they are meant to, as in addresses. Only in a paragraph that was filled the long ones go on: most
+  // are long there, and one begins within a sentence. Where there is only one line end, the other paragraphs tell.
   void keepLines() {
     static const RE2 smallWord(R"([> \t\r\n]*\p{Ll}[\pL ])");  // not "v2.4" or "b)"
     auto goesOn = [&](std::size_t end) {
       re2::StringPiece next(source_.data() + end, source_.size() - end);
       return RE2::Consume(&next, smallWord);
     };
-    std::vector<std::size_t> single;
-    bool isFilled = false;
+    auto isFilled = [&](const auto& ends) {
+      const auto longEnds = std::ranges::count_if(ends, [&](auto end) { return isLong(end); });
+      return longEnds * 2 > std::ssize(ends) && std::ranges::any_of(ends, goesOn);
+    };
+    bool isPageFilled = std::ranges::any_of(paragraphs_, isFilled);
     for (const auto& ends : paragraphs_) {
-      const bool areLong = std::ranges::all_of(ends, [&](std::size_t end) { return isLong(end); });
-      if (areLong && std::ranges::any_of(ends, goesOn)) {
-        isFilled = true;
-      } else if (areLong && ends.size() == 1) {
-        single.push_back(ends[0]);
-      } else {
-        for (auto end : ends) breakLine(end);
+      bool joins = ends.size() == 1 ? isPageFilled : isFilled(ends);
+      for (auto end : ends) {
+        if (!joins || !isLong(end)) edits_.push_back({end, 0, "  "});
       }
     }
-    for (auto end : single) {
-      if (!isFilled) breakLine(end);
-    }
   }
-  void breakLine(std::size_t end) { edits_.push_back({end, 0, "  "}); }
 
   // A mark right behind a word ends what the last one, right before a word, has begun. Those left over make pairs, too.
   void mendBlock() {

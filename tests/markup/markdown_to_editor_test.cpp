@@ -94,6 +94,10 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "the next word had no more room.\nIt is one paragraph.",
        "This text was filled in an editor, so that each of its lines is about as long as the others and ends where the "
        "next word had no more room. It is one paragraph.\n"},
+      {"Note:\nA text that was filled may begin with a short line, and all of the others are\njoined, as long as most "
+       "of them end where the next word had no more room at\nall.",
+       "Note:  \nA text that was filled may begin with a short line, and all of the others are joined, as long as most "
+       "of them end where the next word had no more room at all.\n"},
       {"営業時間は平日の午前九時から午後五時までです。\n土曜日は正午までの受付となります。\n日曜日はお休みです。",
        "営業時間は平日の午前九時から午後五時までです。  \n土曜日は正午までの受付となります。  "
        "\n日曜日はお休みです。\n"},
