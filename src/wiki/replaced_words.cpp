@@ -90,34 +90,32 @@ bool isInCode(std::string_view before) {
 // table in two, and so would what is left of a line that goes.
 std::string_view placeOf(std::string_view text, std::string_view part, std::string& written) {
   static const RE2 beginning(R"([ >]*((?:(?:#+|[-+*]|\d+[.)]) +)?)((?:\[[ x]\] +)?))"),
-      sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )"), star(R"((?m)^([ >]*)\* )");
+      sign(R"(^(?:#+|[-+*]|\d+[.)]|\[[ x]\]) )"), loose(R"(^[ \n]|(?m:^[ >]*\* ))"), star(R"((?m)^([ >]*)\* )");
   auto place = std::size_t(part.data() - text.data()), end = place + part.size();
   const auto line = text.substr(0, place).rfind('\n') + 1;
   const auto next = part.ends_with('\n') ? end - 1 : text.find_first_not_of(' ', end);
   const auto lineEnd = std::min(next, text.size() - 1) + 1;  // if no words follow
   std::string own, box;
   bool isFirst = RE2::FullMatch(text.substr(line, place - line), beginning, &own, &box);
+  // Line feeds and blanks before the words would take them out of their item or table, and "*" for each item would cut
+  // a list in two.
+  if (isFirst && part[0] != '\n' && RE2::PartialMatch(written, loose) && !isInCode(text.substr(0, line))) {
+    written.erase(0, written.find_first_not_of('\n'));
+    const auto margin = part.starts_with(' ') ? "" : written.substr(0, written.find_first_not_of(' '));
+    written = text::replaceAll('\n' + written, '\n' + margin, "\n").substr(1);
+    const auto first = text.substr(std::min(text.find_first_not_of(" >", line), text.size()), 2);
+    if (written.find("```") == written.npos) RE2::GlobalReplace(&written, star, first == "+ " ? "\\1+ " : "\\1- ");
+  }
   if (isFirst && RE2::PartialMatch(written, sign)) {
     const auto twice = written[0] == '[' ? box : own + box;
     bool isSame = std::isdigit(twice[0]) == std::isdigit(written[0]);  // "13. May" may be written behind "- "
     if (isSame) place -= twice.size();
   }
-  // Below a blank line it would belong to the block above.
-  if (line == place && text.substr(0, line).ends_with("\n\n") && !isInCode(text.substr(0, line))) {
-    written.erase(0, written.find_first_not_of('\n'));
-    const auto margin = part.starts_with(' ') ? "" : written.substr(0, written.find_first_not_of(' '));
-    written = text::replaceAll('\n' + written, '\n' + margin, "\n").substr(1);
-  }
-  // Some write "*" for each item. The list would be cut in two there.
-  const auto first = text.substr(std::min(text.find_first_not_of(" >", line), text.size()), 2);
-  bool isInList = isFirst && text::isOneOf(first, {"- ", "+ "}) && written.find("```") == written.npos;
-  if (isInList) RE2::GlobalReplace(&written, star, fmt::format("\\1{}", first));
   bool endsLine = !text::isBlank(part) && text::isBlank(text.substr(end, lineEnd - end));
   if (endsLine) {
-    const bool joinsNext = written.ends_with(' ');
     written.erase(written.find_last_not_of('\n') + 1);
     if (isFirst && written.empty()) return text.substr(line, lineEnd - line);
-    if (!joinsNext) end = text.find_last_not_of('\n', end - 1) + 1;
+    end = text.find_last_not_of('\n', end - 1) + 1;
   }
   return text.substr(place, end - place);
 }

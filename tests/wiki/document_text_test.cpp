@@ -115,6 +115,7 @@ TEST(DocumentText, ASignThatIsWrittenWithTheWordsIsTheirs) {
       {"three", "- [x] three", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n"},
       {"three", "* [x] three\n* new", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n>    - new\n"},
       {"- [ ] three", "* [x] three\n* new", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n>    - new\n"},
+      {"## Steps\n\n> 1. one", "* Plan\n\n> 1. one", "- Plan\n\n> 1. one\n> 2. two\n>    - [ ] three\n"},
       {"three", "[x] three", "## Steps\n\n> 1. one\n> 2. two\n>    - [x] three\n"},
       {"three", "3 of 4", "## Steps\n\n> 1. one\n> 2. two\n>    - [ ] 3 of 4\n"},
   };
@@ -126,9 +127,12 @@ TEST(DocumentText, ASignThatIsWrittenWithTheWordsIsTheirs) {
 TEST(DocumentText, LinesEndWhereTheyHave) {
   const std::string text = "| a |\n| --- |\n| b |\n| c |\n\n- d\n- e\n\nf\n\ng\n";
   const std::tuple<const char*, const char*, const char*> cases[] = {
-      {"| b |", "| x |\n", "| x |"}, {"| b |\n", "| x |", "| x |\n"}, {"- d\n", "- x", "- x\n"},
-      {"f\n\n", "x", "x\n\n"},       {"f\n\n", "x ", "x "},           {"f\n\n", "x \n\n", "x \n\n"},
-      {"- d", "\n\nx\n\n", "x"},     {"- d", "- x\n", "- x"},         {"| b |\n", "| x |\n\n", "| x |\n"},
+      {"| b |", "| x |\n", "| x |"},   {"| b |\n", "| x |", "| x |\n"},
+      {"- d\n", "- x", "- x\n"},       {"f\n\n", "x", "x\n\n"},
+      {"f\n\n", "x  ", "x  \n\n"},     {"f\n\n", "x \n\n", "x \n\n"},
+      {"| b |", "\n| x |", "| x |"},   {"d", "\nx", "x"},
+      {"f", "\n  x\n\n  y", "x\n\ny"}, {"- d", "\n\nx\n\n", "x"},
+      {"- d", "- x\n", "- x"},         {"| b |\n", "| x |\n\n", "| x |\n"},
   };
   for (const auto& [replaced, written, there] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
