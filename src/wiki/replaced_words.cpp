@@ -28,18 +28,19 @@ std::string marginBelow(const Beginning& line, std::string_view behind) {
   return {margin.begin(), std::ranges::mismatch(margin, next.margin).in1};
 }
 
-// The end of the line in `written` that has most of an item at the ends of its text.
-std::size_t lineMostLike(std::string_view item, std::string_view written) {
+// The end of the line in `written` that has most of an item at the ends of its text, or at its end alone where more
+// words follow the item; of all, where none is like it.
+std::size_t lineMostLike(std::string_view item, std::string_view written, bool isWhole) {
   auto textOf = [](std::string_view line) {
     const Beginning beginning(line);
     return line.substr(beginning.margin.size() + beginning.sign.size());
   };
   const auto text = textOf(item);
-  std::size_t end = 0, found = 0;
-  std::ptrdiff_t most = -1;
+  std::size_t end = 0, found = written.size();
+  auto most = isWhole ? std::ssize(text) / 2 : 0;
   for (auto line : text::split(written, "\n")) {
     const auto other = textOf(line);
-    auto first = std::ranges::mismatch(text, other).in1 - text.begin();
+    auto first = isWhole ? std::ranges::mismatch(text, other).in1 - text.begin() : 0;
     auto last = std::mismatch(text.rbegin(), text.rend(), other.rbegin(), other.rend()).first - text.rbegin();
     end += line.size();
     if (first + last > most) most = first + last, found = end;
@@ -48,16 +49,12 @@ std::size_t lineMostLike(std::string_view item, std::string_view written) {
   return found;
 }
 
-// What to write in the place of `found`. Lines that are added to a cell, an item, a quote or code have to begin as
-// those around do, or they tear it apart. Few write them so. They stay together: all go where the first one belongs.
-//
-// Where items are added beside one, `found` grows by what stands below that, and this is written with it.
-std::string writtenAt(std::string_view text, std::string_view& found, std::string written) {
-  const auto end = written.find('\n');
-  if (end == written.npos || found.find('\n') != found.npos) return written;
+// Lines that are added to a cell, an item, a quote or code have to begin as those around do, or they tear it apart. Few
+// write them so. They stay together: all go where the first one belongs.
+std::string addedTo(std::string_view text, std::string_view found, std::string written) {
   const auto place = std::size_t(found.data() - text.data()), begin = text.rfind('\n', place) + 1;
   const auto behind = text.substr(place + found.size());
-  const Beginning line(text.substr(begin)), added(std::string_view(written).substr(end));
+  const Beginning line(text.substr(begin)), added(std::string_view(written).substr(written.find('\n')));
   bool isCell =
       line.sign == "|" && written.find('|') == written.npos && behind.substr(0, behind.find('\n')).ends_with('|');
   if (isCell) return text::replaceAll(text::trimmed(written), "\n", "<br>");
@@ -65,24 +62,37 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   bool isBeside = !line.sign.empty() && !added.sign.empty();
   auto margin = isBeside || !added.margin.empty() ? line.margin : marginBelow(line, behind);
   bool isComplete = place < begin + line.margin.size() || added.margin.starts_with(margin);
-  if (!isComplete) {
-    static const RE2 emptyLine(R"((?m)^([ >]*?) +$)");
-    written = text::replaceAll(std::move(written), "\n", "\n" + margin);
-    RE2::GlobalReplace(&written, emptyLine, "\\1");
-  }
-  if (!isBeside || added.margin.size() > line.margin.size()) return written;
-  const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(line.margin)));
-  std::string rest;  // of the item, which stays with it
-  RE2::PartialMatch(behind, within, &rest);
-  const auto own = lineMostLike(found, written);  // others may have been added before it
-  found = {found.data(), found.size() + rest.size()};
-  return written.insert(own, rest);
+  if (isComplete) return written;
+  static const RE2 emptyLine(R"((?m)^([ >]*?) +$)");
+  written = text::replaceAll(std::move(written), "\n", "\n" + margin);
+  RE2::GlobalReplace(&written, emptyLine, "\\1");
+  return written;
 }
 
 bool isInCode(std::string_view before) {
   bool inCode = false;
   for (auto line : text::split(before, "\n")) inCode ^= text::trim(line).starts_with("```");
   return inCode;
+}
+
+// What to write in the place of `found`. Where lines are added behind an item, `found` grows by what stands below that,
+// and this is written with it: else it would belong to the last of them, or to none.
+std::string writtenAt(std::string_view text, std::string_view& found, std::string written) {
+  if (written.find('\n') == written.npos) return written;
+  if (found.find('\n') == found.npos) written = addedTo(text, found, std::move(written));
+  const auto place = std::size_t(found.data() - text.data());
+  const auto behind = text.substr(place + found.size()), last = found.substr(found.rfind('\n') + 1);
+  bool endsLine = text::isBlank(behind.substr(0, behind.find('\n')));
+  const auto same = std::size_t(std::ranges::mismatch(found, written).in1 - found.begin());
+  const auto changed = written.substr(0, same).rfind('\n') + 1;
+  const auto own = changed + lineMostLike(last, std::string_view(written).substr(changed), endsLine);
+  const Beginning next(std::string_view(written).substr(own));
+  if (next.sign.empty() && (!endsLine || isInCode(text.substr(0, place)))) return written;
+  const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(next.margin)));
+  std::string rest;
+  RE2::PartialMatch(behind, within, &rest);
+  found = {found.data(), found.size() + rest.size()};
+  return written.insert(own, rest);
 }
 
 // What to replace where a part is named, of which `written` may lose its end. Models mind neither the sign before it

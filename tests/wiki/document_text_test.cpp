@@ -104,6 +104,14 @@ TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
   EXPECT_EQ(
       edited("- [ ] Call Ana\n  - new\n", {.markdown = "- [ ] Write\n- [x] Call Ana", .replaced = "- [ ] Call Ana"}),
       "- [ ] Write\n- [x] Call Ana\n  - new\n");
+  EXPECT_EQ(edited("- a\n- b\n  - a\n", {.markdown = "- a\n- b\n- new", .replaced = "- a\n- b"}),
+            "- a\n- b\n  - a\n- new\n");
+  EXPECT_EQ(edited("- a\n- b\n  - a\n", {.markdown = "- a\n- b\n\nnew", .replaced = "- a\n- b"}),
+            "- a\n- b\n  - a\n\nnew\n");
+  EXPECT_EQ(edited("- One. Two is here.\n", {.markdown = "One.\n- Two", .replaced = "One. Two"}),
+            "- One.\n- Two is here.\n");
+  EXPECT_EQ(edited("- Call Ana today.\n", {.markdown = "Call Ana\n- new", .replaced = "Call Ana"}),
+            "- Call Ana today.\n- new\n");
   EXPECT_THAT(edited("- a\n  - a\n", {.markdown = "a\n- new", .replaced = "a"}), StartsWith("error: "));
 }
 
