@@ -135,7 +135,8 @@ void MarkdownWriter::beginList(std::optional<int> number, bool hasBoxes) {
   endBlock();
   // Two lists in a row are one, unless their items are marked differently. Boxes do that, too.
   char bullet = number ? '.' : '-', other = number ? ')' : '+';
-  if (exact_ && number.value_or(1) != 1) std::swap(bullet, other);  // "12. Mai" is taken for a date
+  bool countsOn = number.value_or(1) == 1 || number == nextNumber_;
+  if (exact_ && !countsOn) std::swap(bullet, other);  // "12. Mai" is taken for a date
   const auto& last = containers_.back().lastList;
   if (last && last->bullet == bullet && last->hasBoxes == hasBoxes) bullet = other;
   if (number) number = std::clamp(*number, 0, 999'999'999);
@@ -145,6 +146,7 @@ void MarkdownWriter::beginList(std::optional<int> number, bool hasBoxes) {
 void MarkdownWriter::endList() {
   endBlock();
   if (lists_.back().begun) containers_.back().lastList = lists_.back();
+  nextNumber_ = lists_.back().number.value_or(nextNumber_);
   lists_.pop_back();
 }
 

@@ -79,7 +79,8 @@ class MarkdownWriter {
   int heading_ = 0;
   std::vector<Container> containers_ = {{.begun = true}};
   std::vector<List> lists_;
-  int ignored_ = 0;  // containers that were opened within the deepest one
+  int nextNumber_ = 1;  // if the last numbered list went on
+  int ignored_ = 0;     // containers that were opened within the deepest one
 };
 
 }  // namespace pelora::markup

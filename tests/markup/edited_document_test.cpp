@@ -243,8 +243,8 @@ TEST(EditedDocument, ANumberedListThatLosesItsFirstItemBeginsAsBefore) {
       {"1. a\n2. b\n3. c\n", "2. b\n3. c\n", "1. b\n2. c\n"},
       {"1. a\n2. b\n3. c\n", "2. b\n1. a\n3. c\n", "1. b\n2. a\n3. c\n"},
       {"> - x\n>   1. a\n>   2. b\n", "> - x\n>   2. b\n", "> - x\n>   1. b\n"},
-      {"1. a\n2. b\n3. c\n", "1. a\n\nnew\n\n2. b\n3. c\n", "1. a\n\nnew\n\n2) b\n3) c\n"},
-      {"1. a\n2. b\n3. c\n", "1. a\n2. b\n\nnew\n3. c\n", "1. a\n2. b\n\nnew\n\n3) c\n"},
+      {"1. a\n2. b\n3. c\n", "1. a\n\nnew\n\n2. b\n3. c\n", "1. a\n\nnew\n\n2. b\n3. c\n"},
+      {"1. a\n2. b\n3. c\n", "1. a\n2. b\n\nnew\n3. c\n", "1. a\n2. b\n\nnew\n\n3. c\n"},
       {"1. a\n2. b\n", "2. a\n3. b\n", "2) a\n3) b\n"},
   };
   for (const auto& [before, written, after] : cases) {
