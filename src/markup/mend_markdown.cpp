@@ -164,12 +164,12 @@ class SignMender {
 
   // Readers take "12. Mai" for an item of a list, and count on from the one before: "4. Mai".
   void mendDate(std::size_t offset, std::string_view text) {
-    static const RE2 item("([ \\t>*+-]*)(\\d+)\\. +");
+    static const RE2 item("((?:[ \\t>*+-]|\\d+\\. )*)(\\d+)\\. +");
     re2::StringPiece before(source_.data() + lineBegin_, offset - lineBegin_);
     int number = 0;
     std::string signs;
     if (!RE2::Consume(&before, item, &signs, &number)) return;
-    bool isInItem = signs.find_first_of("*+-") != signs.npos;  // where no other list begins
+    bool isInItem = signs.find_first_not_of("> \t") != signs.npos;  // where no other list begins
     bool isDate = before.empty() && (isInItem || number != lastItem_ + 1) && isMonth(text);
     if (isDate) edits_.push_back({source_.rfind('.', offset), 0, "\\"});
     // No list counts on from a date, of whose line this may be the rest.

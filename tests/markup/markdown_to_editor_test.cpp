@@ -131,6 +131,7 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "1. a\n   - b\n     1. c\n        - d\n   - e\n2. f\n\n   ```\n   g\n     h\n   i\n   ```\n3. j\n\nk\n\n- l\n"},
       {"1. a\n10. b\n   - c\n11. d\n\n```\n1. e\n  - f\n```", "1. a\n2. b\n   - c\n3. d\n\n```\n1. e\n  - f\n```\n"},
       {"- 1. März: 5\n- 2. März: 6", "- 1\\. März: 5\n- 2\\. März: 6\n"},
+      {"1. 12. Mai: 5\n2. 1. Juni: 6\n3. a", "1. 12\\. Mai: 5\n2. 1\\. Juni: 6\n3. a\n"},
       {"1. Plan\n\n- Kasse\n  1. März: 5\n\n> 1. Mai: 7", "1. Plan\n\n- Kasse\n  1. März: 5\n\n> 1. Mai: 7\n"},
       {"A[^1] b[^2] c[^3]\n\n[^1]: Ibid.\n[^2]: Koenig (1811)\n[^3]: https://a.b",
        "A[^1] b[^2] c[^3]\n\n[^1\\]: Ibid.  \n[^2\\]: Koenig (1811)  \n[^3\\]: <https://a.b>\n"},
