@@ -4,7 +4,6 @@
 
 #include <atomic>
 
-#include "base/paths.h"
 #include "base/shell_command.h"
 #include "base/text.h"
 #include "base/user_shell.h"
@@ -53,20 +52,7 @@ Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::pat
   return FolderVariables{both[0], both[1]};
 }
 
-std::string FolderVariables::script(const fs::path& checkout, const fs::path& worktree) const {
-  // The project's own folders are meant in the worktree, but not those that only the checkout has.
-  static const RE2 place(R"((?s)((?:/(?:[^ ,;?&]| [^-/])*)?)(?:(?:[,;?&]| [-/]| $).*)?)");  // before others or options
-  auto moved = [&](std::string part) {
-    const auto users = checkout.string(), own = worktree.string();
-    for (std::size_t at = 0; (at = part.find(users, at)) != part.npos;) {
-      std::string below;
-      bool isBeside = !RE2::FullMatch(part.substr(at + users.size()), place, &below);
-      bool isOwn = !isBeside && (isThere(own + below) || !isThere(users + below));
-      if (isOwn) part.replace(at, users.size(), own);
-      at += isOwn ? own.size() : users.size();
-    }
-    return part;
-  };
+std::string FolderVariables::script(const std::function<std::string(std::string)>& moved) const {
   static const RE2 exported("[A-Za-z][A-Za-z0-9_]*");  // those that begin with "_" are a tool's own
   const auto pythons = here.contains(python) ? here.at(python) + "/bin" : "";  // the worktree gets one of its own
   std::string lines;

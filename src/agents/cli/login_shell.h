@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "base/kept_answer.h"
 #include "base/process.h"
 
@@ -42,8 +44,8 @@ struct FolderVariables {
 
   Variables elsewhere, here;
 
-  // Lines by which /bin/sh gets the difference, none without one. What the worktree has, too, is meant there.
-  std::string script(const fs::path& checkout, const fs::path& worktree) const;
+  // Lines by which /bin/sh gets the difference, none without one, with `moved` of each path or other value.
+  std::string script(const std::function<std::string(std::string)>& moved) const;
 };
 Result<FolderVariables> variablesOfShellIn(const Context& context, const fs::path& folder);
 

@@ -107,13 +107,16 @@ Packages packagesFor(const Bridge& bridge, const Context& context, const RunReco
 Result<> bringVariables(const fs::path& worktree, const Packages& packages) {
   const auto& checkout = packages.users.checkout;
   const auto python = worktree / shellFolder / "python";
+  constexpr auto direnvs = ".direnv";  // what it has installed isn't copied
   std::error_code failed;
   fs::remove_all(worktree / shellFolder, failed);  // an agent may have put a link there
   auto variables = packages.shells;
   for (const auto& users : packages.pythons) {
     if (makePythonPackages({checkout, worktree}, {users, python})) variables.here["PYTHONUSERBASE"] = python;
   }
-  auto script = variables.script(checkout, worktree);
+  auto places = placesOf({checkout, worktree});
+  places.push_back({worktree / direnvs, checkout / direnvs});
+  auto script = variables.script([&](std::string value) { return withOwnPaths(std::move(value), places); });
   if (script.empty()) {
     fs::remove_all(worktree / shellFolder, failed);
     return {};

@@ -12,6 +12,7 @@
 #include "agents/access/project_python.h"
 #include "agents/worktrees/python_environment.h"
 #include "base/paths.h"
+#include "base/product_settings.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -20,13 +21,11 @@ namespace {
 
 // Where the copy of `path` is; empty if it isn't copied.
 fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
-  fs::path place;
   for (const auto& [original, own] : copied) {
-    const fs::path known = place.empty() ? path : place;
-    if (!isWithin(known, original)) continue;
-    place = known == original ? own : (own / known.lexically_relative(original)).lexically_normal();
+    if (path == original) return own;
+    if (isWithin(path, original)) return (own / path.lexically_relative(original)).lexically_normal();
   }
-  return place;
+  return {};
 }
 
 // Whether a path before this was the beginning of another folder's name.
@@ -40,10 +39,12 @@ bool copyContent(int from, int to, std::size_t size, const std::vector<Copy>& pl
   constexpr std::size_t longestText = 64 << 20;
   std::string text(size <= longestText ? size : 0, '\0');
   const auto length = text.empty() ? 0 : ::pread(from, text.data(), text.size(), 0);
-  const auto& checkout = places.front().original.native();
-  if (length == ssize_t(size) && ::memmem(text.data(), text.size(), checkout.data(), checkout.size())) {
-    for (const auto& place : places) text = withOwnPaths(text, place);
-    return files::writeAll(to, text).has_value();
+  bool isNamed = std::ranges::any_of(places, [&](const Copy& place) {
+    const auto& checkout = place.original.native();
+    return ::memmem(text.data(), text.size(), checkout.data(), checkout.size()) != nullptr;
+  });
+  if (length == ssize_t(size) && isNamed) {
+    return files::writeAll(to, withOwnPaths(text, places)).has_value();
   }
   if (::ioctl(to, FICLONE, from) == 0) return true;  // both share the content until one changes it
   ssize_t sent = 1;
@@ -90,15 +91,36 @@ void copyLink(const fs::path& link, const fs::path& own, const std::vector<Copy>
 
 }  // namespace
 
-std::string withOwnPaths(std::string_view text, const Copy& copy) {
-  const std::string_view from = copy.original.native(), to = copy.own.native();
-  std::string moved;
-  if (text.find('\0') != text.npos) return std::string(text);
-  for (auto at = text.find(from); at != text.npos; at = text.find(from)) {
-    moved.append(text.substr(0, at)).append(goesOn(text.substr(at + from.size())) ? from : to);
-    text.remove_prefix(at + from.size());
+std::vector<Copy> placesOf(const Copy& checkout) {
+  std::vector<Copy> places{checkout};
+  std::error_code failed;
+  auto addName = [&](const fs::path& name, const fs::path& folder) {
+    if (!isWithin(checkout.original, folder)) return;
+    const auto whole = name / checkout.original.lexically_relative(folder) / "";
+    places.push_back({whole.lexically_normal().parent_path(), checkout.own});
+  };
+  const auto home = product::homeFolder();
+  addName(home, fs::weakly_canonical(home, failed));
+  for (const auto& entry : fs::directory_iterator(home, failed)) {
+    // Only the link is read: it may lead to a server that doesn't answer.
+    if (entry.is_symlink(failed)) addName(entry.path(), (home / fs::read_symlink(entry, failed)).lexically_normal());
   }
-  return moved.append(text);
+  return places;
+}
+
+std::string withOwnPaths(std::string text, const std::vector<Copy>& places) {
+  if (text.find('\0') != text.npos) return text;
+  for (const auto& place : places) {
+    const std::string_view from = place.original.native(), to = place.own.native();
+    std::string moved;
+    std::string_view rest = text;
+    for (auto at = rest.find(from); at != rest.npos; at = rest.find(from)) {
+      moved.append(rest.substr(0, at)).append(goesOn(rest.substr(at + from.size())) ? from : to);
+      rest.remove_prefix(at + from.size());
+    }
+    text = moved.append(rest);
+  }
+  return text;
 }
 
 bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vector<Copy> chosen) {
@@ -117,6 +139,8 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
         copyLink(original, own, places, chosen);
       } else if (entry.is_regular_file(failed)) {
         files.push_back({original, own});
+      } else if (entry.is_socket(failed)) {  // only there does the server answer
+        fs::create_symlink(original, own, failed);
       } else if (entry.is_directory(failed) && isPythonEnvironment(original)) {
         makePythonEnvironment(places.front(), {original, own});
       } else if (entry.is_directory(failed)) {

@@ -14,12 +14,15 @@ struct Copy {
   fs::path original, own;
 };
 
-// The text with the copy's path in the place of the original's. What is no text stays as it is.
-std::string withOwnPaths(std::string_view text, const Copy& copy);
+// A checkout by each path under which the user's settings may name it: "~/code" is often a link to another disk.
+std::vector<Copy> placesOf(const Copy& checkout);
+
+// The text with the copies' paths in the place of the originals', one after the other. What is no text stays as it is.
+std::string withOwnPaths(std::string text, const std::vector<Copy>& places);
 
 // Copies files and folders that aren't there yet, without the caches and repositories in them. Texts and links lead to
-// the copy of what they named, by each of `places` in turn, the first of which is the checkout; what else links lead to
-// is copied, too. False when the context ended or the disk is nearly full: 1 GiB stays free, but for a few files.
+// the copy of what they named, by `places`, the first of which is the checkout; what else links lead to is copied, too.
+// False when the context ended or the disk is nearly full: 1 GiB stays free, but for a few files.
 bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vector<Copy> chosen);
 
 }  // namespace pelora::agents

@@ -98,15 +98,11 @@ constexpr std::uintmax_t mostBytes = 500 << 20;  // of all parts
 // What git ignores in the checkout besides packages.
 struct Others {
   const fs::path& checkout;
-  std::vector<Part> parts = {};       // of ignored folders each entry; the smallest first
-  std::vector<fs::path> served = {};  // folders of running servers, such as a database: of no use without them
-  std::size_t filesLeft = 100'000;    // to look at
+  std::vector<Part> parts = {};     // of ignored folders each entry; the smallest first
+  std::size_t filesLeft = 100'000;  // to look at
 
   explicit Others(const PackageFolders& users) : checkout(users.checkout) {
     for (const auto& path : users.others) addFrom(path);
-    std::erase_if(parts, [&](const Part& part) {
-      return std::ranges::any_of(served, [&](const fs::path& folder) { return isWithin(part.path, folder); });
-    });
     std::ranges::sort(parts, {}, &Part::bytes);
   }
 
@@ -141,8 +137,6 @@ struct Others {
       if (entry.is_symlink(failed)) {
         auto target = fs::canonical(entry, failed);
         if (!failed && !isWithin(target, checkout)) found.push_back(std::move(target));
-      } else if (entry.is_socket(failed)) {
-        served.push_back(i == 0 ? path.parent_path() : path);
       } else if (entry.is_regular_file(failed)) {
         part.bytes += entry.file_size(failed);
         bool isBelow = i > 0 && *below.begin() != "..";  // rather than behind a link
@@ -160,17 +154,13 @@ struct Others {
 // Copies files such as ".env" or "data/sample.csv", without which many projects don't run. Returns what is too large.
 std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& users, const fs::path& worktree) {
   const Others others(users);
-  std::vector<Copy> places{{users.checkout, worktree}};
+  const auto places = placesOf({users.checkout, worktree});
   std::vector<fs::path> fitting, missing;
   std::vector<std::string> secrets;
   std::uintmax_t bytes = 0;
   for (const auto& part : others.parts) {
     bytes += part.bytes;
     if (!isThere(worktree / part.path)) (bytes <= mostBytes ? fitting : missing).push_back(part.path);
-  }
-  // Settings that name what doesn't come, such as a database, lead to it in the checkout.
-  for (const auto& stays : {others.served, missing}) {
-    for (const auto& path : stays) places.push_back({worktree / path, users.checkout / path});
   }
   // The worktree's branch may ignore fewer files, and would commit the others.
   const auto ignored = ignoredAmong(context, worktree, fitting);

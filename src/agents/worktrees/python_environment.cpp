@@ -53,7 +53,7 @@ bool addPackages(const Copy& checkout, const fs::path& original, const fs::path&
   addFile(own / packagesOfUser, original.string() + "\n", 0644);
   for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
     auto content = entry->is_regular_file(failed) ? files::read(entry->path(), largestText) : fail("no text");
-    auto moved = withOwnPaths(content.value_or(""), checkout);  // each tool has its own way to lead to a project
+    auto moved = withOwnPaths(content.value_or(""), {checkout});  // each tool has its own way to lead to a project
     bool isNeeded = content && (moved != *content || entry->path().extension() == ".pth");
     if (isNeeded) addFile(own / entry->path().filename(), moved, 0644);
     leadToProject |= content && moved != *content;
@@ -70,7 +70,7 @@ bool addPackages(const Copy& checkout, const fs::path& original, const fs::path&
 
 void makePythonEnvironment(const Copy& checkout, const Copy& environment) {
   const auto& [original, own] = environment;
-  auto move = [&](std::string_view script) { return withOwnPaths(withOwnPaths(script, checkout), environment); };
+  auto move = [&](std::string script) { return withOwnPaths(std::move(script), {checkout, environment}); };
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / ".gitignore", "*\n", 0644);

@@ -90,7 +90,7 @@ TEST_F(RunPreparation, BringsWhatTheShellSetsInTheProject) {
   user.program(
       ".bash_profile",
       "export LEFT=1; enter() { case $PWD in */app) unset LEFT; export HELLO=\"it's $PWD\" PATH=$PWD/bin:$PATH "
-      "FLAGS=\"-I$PWD/new -I$PWD/.git/info -L$PWD-old $PWD/bin,$PWD/.git/x?a=$PWD/.git/info&b\";; "
+      "FLAGS=\"-I$PWD/new -I$PWD/.direnv/go -L$PWD-old $PWD/bin,$PWD/large?a=$PWD/.direnv&b\";; "
       "esac; }; PROMPT_COMMAND=(true enter)");
   AgentRun next(user.order("run-2"));
   fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&&...) {}));
@@ -98,7 +98,7 @@ TEST_F(RunPreparation, BringsWhatTheShellSetsInTheProject) {
   fakes::Variable left("LEFT", "1");
   EXPECT_EQ(runShellCommand(user.patience, folder, "greet; echo $LEFT").output, "it's " + folder.string() + "\n\n");
   EXPECT_EQ(runShellCommand(user.patience, folder, "echo $FLAGS").output,
-            fmt::format("-I{0}/new -I{1}/.git/info -L{1}-old {0}/bin,{0}/.git/x?a={1}/.git/info&b\n", folder.string(),
+            fmt::format("-I{0}/new -I{1}/.direnv/go -L{1}-old {0}/bin,{0}/large?a={1}/.direnv&b\n", folder.string(),
                         user.repository.string()));
   EXPECT_EQ(user.git({"status", "--porcelain"}, folder), "");
 

@@ -174,7 +174,6 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"data/raw/sample.csv", "1,2\n", true},
                         {"tsconfig.tsbuildinfo", "{}", false},  // "dist" is built, but it isn't there
                         {"data/cache/package/whole", "a tool would believe it", false},
-                        {"data/database/table", "of a running server", false},
                         {"fast.so", module, true},
                         {"deps/icons/.git/HEAD", "by which Mix knows the version", true},
                         {"vendor/bundle/ruby/rack.rb", "written by bundle install", true},
@@ -187,9 +186,12 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
     user.write(user.repository / large, "");
     fs::resize_file(user.repository / large, 501 << 20);
   }
-  const auto text = "A={0}/data/raw\nB={1}/data/database\nC={1}/data/all.csv\nD={1}-old\n";
+  fs::create_directory_symlink(user.home(), user.home() / "disk");
+  const auto linked = user.home() / "disk/app";
+  const auto text = "A={0}/data/raw\nB={1}\nC={1}/data/all.csv\nD={2}-old\n";
   for (const auto* file : {".env", "Makefile"})
-    user.write(user.repository / file, fmt::format(fmt::runtime(text), checkout, checkout));
+    user.write(user.repository / file, fmt::format(fmt::runtime(text), linked.string(), checkout, checkout));
+  user.write(user.repository / "data/database/port", "1");
   ASSERT_EQ(::mknod((user.repository / "data/database/socket").c_str(), S_IFSOCK | 0600, 0), 0);
   user.write("app/code.o", "built");
   fs::last_write_time(user.repository / "code.o", fs::file_time_type::clock::now() - 1h);
@@ -204,12 +206,14 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
   for (const auto& [file, content, comes] : cases) {
     EXPECT_EQ(user.read(worktree / file), comes ? content : "(none)") << file;
   }
+  const auto own = worktree.string();
   for (const auto* file : {".env", "Makefile"}) {
-    EXPECT_EQ(user.read(worktree / file), fmt::format(fmt::runtime(text), worktree.string(), checkout)) << file;
+    EXPECT_EQ(user.read(worktree / file), fmt::format(fmt::runtime(text), own, own, checkout)) << file;
   }
   EXPECT_LT(fs::last_write_time(worktree / "code.o"), fs::last_write_time(worktree / "code"))
       << "it would pass for new";
   EXPECT_FALSE(fs::exists(worktree / "data/linked"));
+  EXPECT_EQ(fs::read_symlink(worktree / "data/database/socket"), user.repository / "data/database/socket");
   EXPECT_EQ(fs::read_symlink(worktree / "data/current"), "raw");
   EXPECT_FALSE(fs::is_symlink(worktree / ".env.shared"));
   EXPECT_EQ(user.read(worktree / ".env.shared"), "kept by a tool for all projects");
