@@ -109,7 +109,8 @@ std::vector<Copy> placesOf(const Copy& checkout) {
 }
 
 std::string withOwnPaths(std::string text, const std::vector<Copy>& places) {
-  if (text.find('\0') != text.npos) return text;
+  constexpr std::string_view noText("\0\1\2\3\4\5\6", 7);  // such as notes of Ruby, which count the letters of a path
+  if (text.find_first_of(noText) != text.npos) return text;
   for (const auto& place : places) {
     const std::string_view from = place.original.native(), to = place.own.native();
     std::string moved;

@@ -174,6 +174,7 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"data/raw/sample.csv", "1,2\n", true},
                         {"tsconfig.tsbuildinfo", "{}", false},  // "dist" is built, but it isn't there
                         {"data/cache/package/whole", "a tool would believe it", false},
+                        {"data/notes.dump", "\4\b\"\x15" + checkout, true},  // counts the letters
                         {"fast.so", module, true},
                         {"deps/icons/.git/HEAD", "by which Mix knows the version", true},
                         {"vendor/bundle/ruby/rack.rb", "written by bundle install", true},
