@@ -95,6 +95,11 @@ struct Part {
 };
 constexpr std::uintmax_t mostBytes = 500 << 20;  // of all parts
 
+// Many people keep these in their checkout. No test needs the other branches.
+bool isOtherWorktree(const fs::path& folder) {
+  return files::read(folder / ".git").value_or("").find("/worktrees/") != std::string::npos;
+}
+
 // What git ignores in the checkout besides packages.
 struct Others {
   const fs::path& checkout;
@@ -111,7 +116,8 @@ struct Others {
     constexpr std::size_t most = 10'000;
     std::error_code failed;
     const fs::directory_entry original(checkout / path, failed);
-    if (original.is_symlink(failed) || !original.is_directory(failed) || isPythonEnvironment(original))
+    if (original.is_symlink(failed) || !original.is_directory(failed) || isPythonEnvironment(original) ||
+        isOtherWorktree(original))
       return add(path);
     std::vector<fs::path> names;
     fs::directory_iterator entry(original, failed), end;
@@ -124,6 +130,7 @@ struct Others {
   // part itself links to doesn't come, such as what Bazel has built, or a disk of data.
   void add(const fs::path& path) {
     Part part{path};
+    if (isOtherWorktree(checkout / path)) return;
     if (isOfPackages(path)) return parts.push_back(std::move(part));  // as Rush has them in "common/temp"
     std::vector<fs::path> found{checkout / path};
     std::error_code failed;

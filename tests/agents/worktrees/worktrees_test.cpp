@@ -180,7 +180,9 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"vendor/bundle/ruby/rack.rb", "written by bundle install", true},
                         {"store/lib/dist/index.js", "a package's own", true},
                         {"store/node_modules/lib/index.js", "where Rush has them", true},
-                        {"store/other/.git", "gitdir: the user's worktree", false},
+                        {"store/other/.git", "gitdir: the user's", false},
+                        {"store/branch/.git", "gitdir: app/.git/worktrees/branch", false},
+                        {"store/branch/code", "the user's", false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
   for (const auto* large : {"data/all.csv", "data/cache/package/large"}) {
