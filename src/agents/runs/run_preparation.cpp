@@ -301,7 +301,8 @@ std::string aboutWorktree(const Context& context, const RunRecord& run) {
   if (run.isInContainer() || run.folder() == run.workspace) return {};
   return fmt::format(
       "\n\n# You work in a copy of {}, without what lies beside that. Tools that know the project by that path run the "
-      "user's code: point them to this folder by an option or a variable, and leave the user's settings alone.",
+      "user's code: point them to this folder by an option or a variable, and leave the user's settings alone. Servers "
+      "that already run have that code, too: leave them running, and test your own on another port.",
       checkoutOf(context, run.workspace).string());
 }
 
