@@ -66,8 +66,9 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   return {};
 }
 
-// Whether all there is a copy of the user's own, or was written by a container, such as a database.
-bool isNoWork(const fs::path& path, const fs::path& users) {
+// Whether all there is a copy of the user's own, or was written by a container, such as a database. Copies that are
+// older than `begun` may have another original by now.
+bool isNoWork(const fs::path& path, const fs::path& users, std::time_t begun = 0) {
   struct stat own {
   }, original{};
   if (::lstat(path.c_str(), &own) != 0) return true;
@@ -76,11 +77,12 @@ bool isNoWork(const fs::path& path, const fs::path& users) {
     std::error_code unreadable;
     const fs::directory_iterator entries(path, unreadable);
     return std::all_of(begin(entries), end(entries),
-                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename()); });
+                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename(), begun); });
   }
   if (S_ISLNK(own.st_mode)) return isThere(users);
-  return ::stat(users.c_str(), &original) == 0 && own.st_mtim.tv_sec == original.st_mtim.tv_sec &&
-         own.st_mtim.tv_nsec == original.st_mtim.tv_nsec;  // copies are as old, but may name another folder
+  if (::stat(users.c_str(), &original) != 0) return false;
+  const auto &time = own.st_mtim, &before = original.st_mtim;  // copies are as old, but may name another folder
+  return time.tv_sec < begun || (time.tv_sec == before.tv_sec && time.tv_nsec == before.tv_nsec);
 }
 
 void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
@@ -94,9 +96,11 @@ void removePackages(Bridge& bridge, const Context& context, const RunRecord& run
     std::erase_if(packages, [&](const fs::path& folder) { return !dirExists(checkout / folder); });
   }
   for (const auto& other : others) {
-    const bool isFolder = !other.has_filename();  // its path ends with "/", unlike that of a link to one
-    if (isFolder && dirExists(checkout / other) && isNoWork(worktree / other, checkout / other))
-      packages.push_back(other.parent_path());
+    constexpr std::uintmax_t large = 1 << 20;  // settings stay for whoever tries what the agent has made
+    const auto path = other.has_filename() ? other : other.parent_path();  // without the "/" of a folder
+    std::error_code isNoFile;
+    const bool isSmall = fs::file_size(worktree / path, isNoFile) < large;
+    if (!isSmall && isThere(checkout / path) && isNoWork(worktree / path, checkout / path)) packages.push_back(path);
   }
   for (const auto& folder : packages) {
     if (auto rest = renameAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);
@@ -148,7 +152,9 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const RunRecord
   for (const auto& module : submodulesIn(context, worktree)) {
     for (const auto& file : TRY(ignoredWorkIn(context, worktree / module))) files.push_back(module / file);
   }
-  std::erase_if(files, [&](const auto& file) { return isNoWork(worktree / file, checkout / file); });
+  struct stat made {};  // git writes this file only when it makes the worktree
+  (void)::stat((TRY(gitFolderOf(worktree)) / "commondir").c_str(), &made);
+  std::erase_if(files, [&](const auto& file) { return isNoWork(worktree / file, checkout / file, made.st_mtime); });
   for (const auto& file : files) {
     TRY(files::makeFolders((kept / file).parent_path(), 0755));
     std::error_code failed;

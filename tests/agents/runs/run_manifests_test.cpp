@@ -225,7 +225,8 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   }
   user.write(worktrees / "run-5/.gitignore", "");  // as agents write it anew
   fakes::need(commitWorktree(*user.bridge, user.patience, *runs.get("run-5"), "Ignore nothing"));
-  fs::last_write_time(worktrees / "run-6/.env", fs::last_write_time(user.repository / ".env"));
+  const auto before = fs::last_write_time(worktrees / "run-6/.git") - 1h;  // the user has changed it since
+  fs::last_write_time(worktrees / "run-6/.env", before);
   EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n7");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   std::string kept;
@@ -252,8 +253,10 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
   user.write(worktree / "vendor/own", "the agent's");
   user.write(worktree / "data/node_modules/lib/index", "installed");
   user.write(worktree / ".venv/.gitignore", "*\n");
-  for (const auto* file : {"samples/.gitignore", "tables/.gitignore"}) {
+  user.write("app/.git/info/exclude", "*.db\n");
+  for (const auto* file : {"samples/.gitignore", "tables/.gitignore", "large.db", "small.db"}) {
     for (const auto& folder : {user.repository, worktree}) user.write(folder / file, "*\n");
+    if (file == std::string_view("large.db")) fs::resize_file(worktree / file, 1 << 20);
     fs::last_write_time(worktree / file, fs::last_write_time(user.repository / file));
   }
   user.write(worktree / "tables/new", "the agent's");
@@ -266,6 +269,8 @@ TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
   finish(*run);
   EXPECT_TRUE(clear());
   EXPECT_FALSE(fs::exists(worktree / "samples")) << "the checkout has the same";
+  EXPECT_FALSE(fs::exists(worktree / "large.db"));
+  EXPECT_TRUE(fs::exists(worktree / "small.db"));
   EXPECT_TRUE(fs::exists(worktree / "tables/new"));
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? vendor/");
 
