@@ -89,7 +89,7 @@ class LineMender {
   // Lines end where they are meant to, as in addresses. Only in a paragraph that was filled the long ones go on: most
   // are long there, and one begins within a sentence. Where there is only one line end, the other paragraphs tell.
   void keepLines() {
-    static const RE2 smallWord(R"([> \t\r\n]*\p{Ll}[\pL ])");  // not "v2.4" or "b)"
+    static const RE2 smallWord(R"([> \t\r\n]*\p{Ll}(?: |\pL+[^\pL:]))");  // not "v2.4" or "url: "
     auto goesOn = [&](std::size_t end) {
       re2::StringPiece next(source_.data() + end, source_.size() - end);
       return RE2::Consume(&next, smallWord);

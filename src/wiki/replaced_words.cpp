@@ -84,12 +84,12 @@ std::string writtenAt(std::string_view text, std::string_view& found, std::strin
   const auto behind = text.substr(place + found.size()), last = found.substr(found.rfind('\n') + 1);
   bool endsLine = text::isBlank(behind.substr(0, behind.find('\n')));
   const auto same = std::size_t(std::ranges::mismatch(found, written).in1 - found.begin());
-  const auto changed = written.substr(0, same).rfind('\n') + 1;
+  const auto changed = written.substr(0, same).rfind('\n') + 1;  // an earlier line may have the same words
   const auto own = changed + lineMostLike(last, std::string_view(written).substr(changed), endsLine);
   const Beginning next(std::string_view(written).substr(own));
   if (next.sign.empty() && (!endsLine || isInCode(text.substr(0, place)))) return written;
   const RE2 within(fmt::format(R"(^(.*(?:\n(?:[ >]*\n)*{} .*)*))", RE2::QuoteMeta(next.margin)));
-  std::string rest;
+  std::string rest;  // of the line, and all that is further in than what was added
   RE2::PartialMatch(behind, within, &rest);
   found = {found.data(), found.size() + rest.size()};
   return written.insert(own, rest);

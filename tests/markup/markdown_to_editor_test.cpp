@@ -117,6 +117,10 @@ TEST(MarkdownToEditor, TakesWhatModelsWriteAsTheyMeanIt) {
        "v2.3 Corrects the dates of holidays in the calendar of the Swiss office.",
        "v2.4 Fixes a crash on start when the configuration has no server in it.  \n"
        "v2.3 Corrects the dates of holidays in the calendar of the Swiss office.\n"},
+      {"see https://shop.example/handbook/2027/pumps/how-to-fit-them.html\nurl: https://shop.example/\n"
+       "https://shop.example/handbook/2027/valves/how-to-fit-them.html",
+       "see <https://shop.example/handbook/2027/pumps/how-to-fit-them.html>  \nurl: <https://shop.example/>  \n"
+       "<https://shop.example/handbook/2027/valves/how-to-fit-them.html>\n"},
       {"`orders`\n|a|\n|-|\n|1|", "`orders`\n\n| a |\n| --- |\n| 1 |\n"},
       {"~70 € (~83 € with tax), ~~old~~, [~5](https://a.b/~c) https://a.b/~c `~5 ~6`",
        "\\~70 € (\\~83 € with tax), ~~old~~, [\\~5](https://a.b/~c) <https://a.b/~c> `~5 ~6`\n"},
