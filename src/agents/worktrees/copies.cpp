@@ -34,18 +34,26 @@ bool goesOn(std::string_view text) {
   return next >= 0x80 || std::isalnum(next) != 0 || std::string_view("-_.+~@").find(char(next)) != text.npos;
 }
 
+bool isText(std::string_view content) {
+  constexpr std::string_view others("\0\1\2\3\4\5\6", 7);  // also in notes of Ruby, which count the letters of a path
+  return content.find_first_of(others) == content.npos;
+}
+
 // False when the disk is full.
 bool copyContent(int from, int to, std::size_t size, const std::vector<Copy>& places) {
-  constexpr std::size_t longestText = 64 << 20;
-  std::string text(size <= longestText ? size : 0, '\0');
-  const auto length = text.empty() ? 0 : ::pread(from, text.data(), text.size(), 0);
+  constexpr std::size_t longestText = 64 << 20, beginning = 4 << 10;
+  std::string text(std::min(size, beginning), '\0');
+  auto read = [&] { return ::pread(from, text.data(), text.size(), 0) == ssize_t(text.size()); };
+  bool isRead = read() && isText(text) && size <= longestText;
+  if (isRead && text.size() < size) {
+    text.resize(size);
+    isRead = read();
+  }
   bool isNamed = std::ranges::any_of(places, [&](const Copy& place) {
     const auto& checkout = place.original.native();
     return ::memmem(text.data(), text.size(), checkout.data(), checkout.size()) != nullptr;
   });
-  if (length == ssize_t(size) && isNamed) {
-    return files::writeAll(to, withOwnPaths(text, places)).has_value();
-  }
+  if (isRead && isNamed) return files::writeAll(to, withOwnPaths(text, places)).has_value();
   if (::ioctl(to, FICLONE, from) == 0) return true;  // both share the content until one changes it
   ssize_t sent = 1;
   while (sent > 0) sent = ::sendfile(to, from, nullptr, 1 << 30);
@@ -109,8 +117,7 @@ std::vector<Copy> placesOf(const Copy& checkout) {
 }
 
 std::string withOwnPaths(std::string text, const std::vector<Copy>& places) {
-  constexpr std::string_view noText("\0\1\2\3\4\5\6", 7);  // such as notes of Ruby, which count the letters of a path
-  if (text.find_first_of(noText) != text.npos) return text;
+  if (!isText(text)) return text;
   for (const auto& place : places) {
     const std::string_view from = place.original.native(), to = place.own.native();
     std::string moved;
