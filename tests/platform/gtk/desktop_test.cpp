@@ -189,7 +189,7 @@ std::vector<GtkInfoBar*> openQuestions(std::size_t count) {
 TEST(Questions, LeaveTheKeysToThePage) {
   Hands hands;
   hands.move(0, 0);
-  openWindow("writing", "/keys");
+  openWindow("writing", "/keys", true);
   hands.press(XK_a, true), hands.press(XK_a, false);
   ASSERT_EQ(heard("key a"), "key a");
   auto ask = [] {
