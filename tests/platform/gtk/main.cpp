@@ -92,6 +92,10 @@ SchemeResponse answer(const SchemeRequest& request) {
 
 Program* running = nullptr;
 
+struct PatienceForEach : testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo&) override { limit = fakes::patience(); }
+};
+
 void take(PageCall call, PageReply reply) {
   program().calls.offer(call);
   if (call.message == "fail") return reply(fail("refused"));
@@ -130,6 +134,7 @@ int main(int count, char** values) {
   using namespace pelora;
   using namespace pelora::platform;
   testing::InitGoogleTest(&count, values);
+  testing::UnitTest::GetInstance()->listeners().Append(new PatienceForEach);
   std::optional<fakes::Folder> home;
   if (count == 1) ::setenv("HOME", home.emplace().path().c_str(), true);
   ::setenv("http_proxy", "http://127.0.0.1:1", true);  // where nobody is

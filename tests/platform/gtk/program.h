@@ -21,7 +21,7 @@ struct Program {
 };
 Program& program();
 
-inline const Context limit = fakes::patience();
+inline Context limit;  // of the test that runs
 
 template <class Work>
 auto onMain(Work work) {
