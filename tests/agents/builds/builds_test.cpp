@@ -36,7 +36,7 @@ class BuildsTest : public testing::Test, public BuildPlace {
             .spec = "Finish it\nsoon",
             .criteria = {{"c1", "It is done"}},
             .testCmd = "make test",
-            .caps = {.maxIterations = 3, .maxWallClockSecs = 60}};
+            .caps = {.maxIterations = 3, .maxWallClockSecs = 300}};
   }
 
   // The record of a build at its end.
