@@ -153,14 +153,15 @@ TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
 }
 
 TEST_F(ClaudeHelperTest, AWorkflowAnswersInTheTurnThatStartedIt) {
-  auto works = [](std::string_view tasks) {
-    return say(fmt::format(R"({{"type": "system", "subtype": "background_tasks_changed", "tasks": [{}]}})", tasks));
-  };
-  const std::string server = R"({"task_id": "s", "task_type": "local_bash"})";
-  begin(begun + works(server + R"(, {"task_id": "w", "task_type": "local_workflow"})") +
-        write(R"({"type": "text", "text": "It works."})") + done + works(server) +
-        write(R"({"type": "text", "text": "It's done."})") + done);
-  EXPECT_THAT(rest(), ElementsAre("message.completed It works.\n\nIt's done.", "status completed"));
+  const auto works = say(R"({"type": "system", "subtype": "background_tasks_changed", "tasks": [{"task_id": "w"}]})");
+  const auto ends = say(R"({"type": "system", "subtype": "background_tasks_changed", "tasks": []})");
+  const auto asksModel = say(R"({"type": "system", "subtype": "status", "status": "requesting"})");
+  const auto first = write(R"({"type": "text", "text": "It works."})");
+  const auto last = asksModel + write(R"({"type": "text", "text": "It's done."})") + done;
+  for (const auto& order : {first + done + ends, first + ends + done}) {
+    begin(begun + works + asksModel + order + last);
+    EXPECT_THAT(rest(), ElementsAre("message.completed It works.\n\nIt's done.", "status completed"));
+  }
 }
 
 TEST_F(ClaudeHelperTest, TakesNoMessageThatClaudeWontRead) {

@@ -9,9 +9,6 @@ const untilInterrupted = 5000;
 const readingTools = 'Read,Glob,Grep,WebFetch,WebSearch,Task,AskUserQuestion,TodoWrite';
 const unaskedTools = 'Read,Glob,Grep'; // where nobody is there for questions
 
-// A command in the background may be a server, which never ends.
-const isWork = ({ task_type: type }) => type !== 'local_bash';
-
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
@@ -68,7 +65,8 @@ export class Turn {
   #translation;
   #questions;
   #unread = new Set(); // messages that claude has yet to look at
-  #works = false; // beside the conversation, and tells what came of it when that is done
+  #tasks = 0; // that claude works on beside the conversation, such as workflows
+  #owesResults = false; // of tasks, which it hasn't read yet
   #begin;
   #begun = new Promise((resolve) => (this.#begin = resolve));
   #outcome;
@@ -128,6 +126,7 @@ export class Turn {
     this.ended.then(() => clearTimeout(hangs));
     await Promise.race([this.#begun, this.ended]); // earlier it would be taken and forgotten
     await this.#claude.ask({ subtype: 'interrupt', cancel_queued: true }).catch(() => {});
+    this.#claude.finish(); // while it waits for a workflow it has no answer that would end
   }
 
   async stop() {
@@ -149,7 +148,11 @@ export class Turn {
         return this.#onResult(message);
       case 'system':
         if (message.subtype === 'init') this.#begin();
-        if (message.subtype === 'background_tasks_changed') this.#works = message.tasks.some(isWork);
+        if (message.subtype === 'background_tasks_changed') {
+          this.#tasks = message.tasks.length;
+          this.#owesResults = true;
+        }
+        if (message.status === 'requesting') this.#owesResults = this.#tasks > 0; // the model hears of all that ended
     }
     this.#translation.add(message);
   }
@@ -171,7 +174,7 @@ export class Turn {
       this.#reason = result.result;
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
-    if (this.#unread.size > 0 || this.#works) return; // what comes too late for this answer gets one of its own
+    if (this.#unread.size > 0 || this.#owesResults) return; // what comes too late for this answer gets one of its own
     this.#translation.complete(result.structured_output, isStructured(this.#request) && result.result);
     this.#outcome = 'completed';
     this.#claude.finish();
