@@ -131,6 +131,10 @@ std::string withOwnPaths(std::string text, const std::vector<Copy>& places) {
   return text;
 }
 
+bool isOtherWorktree(const fs::path& folder) {
+  return files::read(folder / ".git").value_or("").find("/worktrees/") != std::string::npos;
+}
+
 bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vector<Copy> chosen) {
   constexpr std::uintmax_t roomLeft = 1 << 30;
   constexpr std::size_t few = 100;
@@ -151,7 +155,7 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
         fs::create_symlink(original, own, failed);
       } else if (entry.is_directory(failed) && isPythonEnvironment(original)) {
         makePythonEnvironment(places.front(), {original, own});
-      } else if (entry.is_directory(failed)) {
+      } else if (entry.is_directory(failed) && !isOtherWorktree(original)) {
         fs::create_directory(own, failed);
         for (fs::directory_iterator child(original, failed), end; child != end; child.increment(failed)) {
           const auto name = child->path().filename();

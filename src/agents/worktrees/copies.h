@@ -20,6 +20,9 @@ std::vector<Copy> placesOf(const Copy& checkout);
 // The text with the copies' paths in the place of the originals', one after the other. What is no text stays as it is.
 std::string withOwnPaths(std::string text, const std::vector<Copy>& places);
 
+// Whether another worktree lies there. Many people keep these in their checkout, and no test needs the other branches.
+bool isOtherWorktree(const fs::path& folder);
+
 // Copies files and folders that aren't there yet, without the caches and repositories in them. Texts and links lead to
 // the copy of what they named, by `places`, the first of which is the checkout; what else links lead to is copied, too.
 // False when the context ended or the disk is nearly full: 1 GiB stays free, but for a few files.

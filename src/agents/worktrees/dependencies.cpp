@@ -95,11 +95,6 @@ struct Part {
 };
 constexpr std::uintmax_t mostBytes = 500 << 20;  // of all parts
 
-// Many people keep these in their checkout. No test needs the other branches.
-bool isOtherWorktree(const fs::path& folder) {
-  return files::read(folder / ".git").value_or("").find("/worktrees/") != std::string::npos;
-}
-
 // What git ignores in the checkout besides packages.
 struct Others {
   const fs::path& checkout;
@@ -130,7 +125,6 @@ struct Others {
   // part itself links to doesn't come, such as what Bazel has built, or a disk of data.
   void add(const fs::path& path) {
     Part part{path};
-    if (isOtherWorktree(checkout / path)) return;
     if (isOfPackages(path)) return parts.push_back(std::move(part));  // as Rush has them in "common/temp"
     std::vector<fs::path> found{checkout / path};
     std::error_code failed;
@@ -148,7 +142,7 @@ struct Others {
         part.bytes += entry.file_size(failed);
         bool isBelow = i > 0 && *below.begin() != "..";  // rather than behind a link
         if (isBelow && looksSecret(below.string())) part.secrets.push_back("/" + below.string());
-      } else if (entry.is_directory(failed) && !isPythonEnvironment(entry)) {
+      } else if (entry.is_directory(failed) && !isPythonEnvironment(entry) && !isOtherWorktree(entry)) {
         fs::directory_iterator child(entry, failed), end;
         for (; child != end && filesLeft > 0; child.increment(failed), --filesLeft) found.push_back(child->path());
         if (child != end) part.bytes = mostBytes + 1;

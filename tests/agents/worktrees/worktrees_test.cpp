@@ -183,6 +183,8 @@ TEST_F(Worktrees, HaveWhatGitIgnoresAndTheProjectNeeds) {
                         {"store/other/.git", "gitdir: the user's", false},
                         {"store/branch/.git", "gitdir: app/.git/worktrees/branch", false},
                         {"store/branch/code", "the user's", false},
+                        {"store/kim/branch/.git", "gitdir: app/.git/worktrees/branch1", false},
+                        {"store/kim/branch/code", "the user's", false},
                         {"notes", "the user's", false}};
   for (const auto& each : cases) user.write(user.repository / each.file, each.content);
   for (const auto* large : {"data/all.csv", "data/cache/package/large"}) {
