@@ -8,6 +8,7 @@
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/worktrees/copies.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
@@ -66,9 +67,8 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   return {};
 }
 
-// Whether all there is a copy of the user's own, or was written by a container, such as a database. Copies that are
-// older than `begun` may have another original by now.
-bool isNoWork(const fs::path& path, const fs::path& users, std::time_t begun = 0) {
+// Whether all there is a copy of the user's own, or was written by a container, such as a database.
+bool isNoWork(const fs::path& path, const fs::path& users) {
   struct stat own {
   }, original{};
   if (::lstat(path.c_str(), &own) != 0) return true;
@@ -77,12 +77,12 @@ bool isNoWork(const fs::path& path, const fs::path& users, std::time_t begun = 0
     std::error_code unreadable;
     const fs::directory_iterator entries(path, unreadable);
     return std::all_of(begin(entries), end(entries),
-                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename(), begun); });
+                       [&](const auto& entry) { return isNoWork(entry, users / entry.path().filename()); });
   }
-  if (S_ISLNK(own.st_mode)) return isThere(users);
+  if (S_ISLNK(own.st_mode)) return isThere(users) || ::stat(path.c_str(), &own) != 0;  // to a server that has ended
   if (::stat(users.c_str(), &original) != 0) return false;
-  const auto &time = own.st_mtim, &before = original.st_mtim;  // copies are as old, but may name another folder
-  return time.tv_sec < begun || (time.tv_sec == before.tv_sec && time.tv_nsec == before.tv_nsec);
+  const auto &time = own.st_mtim, &before = original.st_mtim;  // not every disk keeps notes of what was copied
+  return isUnchangedCopy(path) || (time.tv_sec == before.tv_sec && time.tv_nsec == before.tv_nsec);
 }
 
 void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
@@ -152,9 +152,7 @@ Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const RunRecord
   for (const auto& module : submodulesIn(context, worktree)) {
     for (const auto& file : TRY(ignoredWorkIn(context, worktree / module))) files.push_back(module / file);
   }
-  struct stat made {};  // git writes this file only when it makes the worktree
-  (void)::stat((TRY(gitFolderOf(worktree)) / "commondir").c_str(), &made);
-  std::erase_if(files, [&](const auto& file) { return isNoWork(worktree / file, checkout / file, made.st_mtime); });
+  std::erase_if(files, [&](const auto& file) { return isNoWork(worktree / file, checkout / file); });
   for (const auto& file : files) {
     TRY(files::makeFolders((kept / file).parent_path(), 0755));
     std::error_code failed;

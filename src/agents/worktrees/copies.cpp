@@ -5,6 +5,7 @@
 #include <sys/ioctl.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <atomic>
 #include <cstring>
@@ -18,6 +19,8 @@
 namespace pelora::agents {
 
 namespace {
+
+constexpr auto copiedAs = "user.pelora.copied";  // an attribute of copies: the time of their last change
 
 // Where the copy of `path` is; empty if it isn't copied.
 fs::path placeOf(const std::vector<Copy>& copied, const fs::path& path) {
@@ -73,6 +76,7 @@ bool copyFile(const Copy& file, const std::vector<Copy>& places) {
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   ::futimens(to.number(), times);
+  ::fsetxattr(to.number(), copiedAs, &status.st_mtim, sizeof status.st_mtim, 0);
   return true;
 }
 
@@ -179,6 +183,14 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
   for (std::size_t i = 0; i < helpers; ++i) (void)beside.start("copy packages", copyRest);  // fewer do, too
   copyRest(context);
   return beside.finish(context) && isWhole;
+}
+
+bool isUnchangedCopy(const fs::path& file) {
+  struct stat now {};
+  timespec copied{};
+  return ::stat(file.c_str(), &now) == 0 &&
+         ::getxattr(file.c_str(), copiedAs, &copied, sizeof copied) == sizeof copied &&
+         copied.tv_sec == now.st_mtim.tv_sec && copied.tv_nsec == now.st_mtim.tv_nsec;
 }
 
 }  // namespace pelora::agents

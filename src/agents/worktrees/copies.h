@@ -28,4 +28,7 @@ bool isOtherWorktree(const fs::path& folder);
 // False when the context ended or the disk is nearly full: 1 GiB stays free, but for a few files.
 bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vector<Copy> chosen);
 
+// Whether a file was copied so, and nobody has changed it since.
+bool isUnchangedCopy(const fs::path& file);
+
 }  // namespace pelora::agents

@@ -4,6 +4,7 @@
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_preparation.h"
 #include "agents/workplace.h"
+#include "agents/worktrees/copies.h"
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/thread_workspaces.h"
@@ -225,8 +226,10 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   }
   user.write(worktrees / "run-5/.gitignore", "");  // as agents write it anew
   fakes::need(commitWorktree(*user.bridge, user.patience, *runs.get("run-5"), "Ignore nothing"));
-  const auto before = fs::last_write_time(worktrees / "run-6/.git") - 1h;  // the user has changed it since
-  fs::last_write_time(worktrees / "run-6/.env", before);
+  fs::last_write_time(worktrees / "run-5/.env", fs::file_time_type::clock::now() - 24h);  // as it was in an archive
+  fs::remove(worktrees / "run-6/.env");
+  ASSERT_TRUE(copyFiles(user.patience, {}, {{user.repository / ".env", worktrees / "run-6/.env"}}));
+  user.write("app/.env", "changed since");
   EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n7");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   std::string kept;
