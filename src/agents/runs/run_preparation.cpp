@@ -111,10 +111,10 @@ Result<> bringVariables(const fs::path& worktree, const Packages& packages) {
   std::error_code failed;
   fs::remove_all(worktree / shellFolder, failed);  // an agent may have put a link there
   auto variables = packages.shells;
-  for (const auto& users : packages.pythons) {
-    if (makePythonPackages({checkout, worktree}, {users, python})) variables.here["PYTHONUSERBASE"] = python;
-  }
   auto places = placesOf({checkout, worktree});
+  for (const auto& users : packages.pythons) {
+    if (makePythonPackages(places, {users, python})) variables.here["PYTHONUSERBASE"] = python;
+  }
   places.push_back({worktree / direnvs, checkout / direnvs});
   auto script = variables.script([&](std::string value) { return withOwnPaths(std::move(value), places); });
   if (script.empty()) {

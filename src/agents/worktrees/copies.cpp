@@ -158,7 +158,7 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
       } else if (entry.is_socket(failed)) {  // only there does the server answer
         fs::create_symlink(original, own, failed);
       } else if (entry.is_directory(failed) && isPythonEnvironment(original)) {
-        makePythonEnvironment(places.front(), {original, own});
+        makePythonEnvironment(places, {original, own});
       } else if (entry.is_directory(failed) && !isOtherWorktree(original)) {
         fs::create_directory(own, failed);
         for (fs::directory_iterator child(original, failed), end; child != end; child.increment(failed)) {

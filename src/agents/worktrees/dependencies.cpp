@@ -67,7 +67,7 @@ bool copyPackages(const Context& context, const Copy& checkout, const fs::path& 
   fs::create_directories(own, failed);
   if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return false;
   // What an agent builds would take the place of what the user has built, and pass for it.
-  bool isWhole = own.filename() == buildFolder || copyFiles(context, {checkout}, {{original, own}});
+  bool isWhole = own.filename() == buildFolder || copyFiles(context, placesOf(checkout), {{original, own}});
   if (isWhole && files::replace(own / hidingFile, hidesAll, 0644)) return true;
   if (context.ended()) return true;  // nobody waits until that is deleted: whoever goes on there makes it anew
   fs::remove_all(own, failed);
@@ -332,7 +332,7 @@ std::vector<fs::path> copyIgnoredDeps(const Context& context, const PackageFolde
   for (const auto& [python, part] : users.environments) {
     const auto own = worktree / part / ".venv";  // where an agent may have put a link
     if (!dirExists(own.parent_path()) || isThere(own) || leadsOut(worktree, part)) continue;
-    makePythonEnvironment({users.checkout, worktree}, {python, own});
+    makePythonEnvironment(placesOf({users.checkout, worktree}), {python, own});
   }
   return missing;
 }

@@ -35,9 +35,10 @@ void addPrograms(const auto& move, const fs::path& original, const fs::path& own
     auto name = entry->path().filename();
     auto script = entry->is_symlink(failed) ? fail("a link") : files::read(entry->path(), largestText);
     bool isText = script && script->find('\0') == script->npos;
-    bool isPythons = isText && script->find(original / "python") != script->npos && !name.native().starts_with("conda");
+    const auto moved = isText ? move(*script) : "";
+    bool isPythons = moved.find(own / "python") != moved.npos && !name.native().starts_with("conda");
     if (isPythons || (isText && text::lower(name.native()).starts_with("activate"))) {
-      addFile(own / name, withInterpreter(move(*script), own), 0755);
+      addFile(own / name, withInterpreter(moved, own), 0755);
     } else {
       fs::create_symlink(entry->path(), own / name, failed);
     }
@@ -46,14 +47,15 @@ void addPrograms(const auto& move, const fs::path& original, const fs::path& own
 }
 
 // Whether some of them lead to the project.
-bool addPackages(const Copy& checkout, const fs::path& original, const fs::path& own) {
+bool addPackages(const std::vector<Copy>& places, const fs::path& original, const fs::path& own) {
+  const auto& checkout = places.front();
   bool leadToProject = false;
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / packagesOfUser, original.string() + "\n", 0644);
   for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
     auto content = entry->is_regular_file(failed) ? files::read(entry->path(), largestText) : fail("no text");
-    auto moved = withOwnPaths(content.value_or(""), {checkout});  // each tool has its own way to lead to a project
+    auto moved = withOwnPaths(content.value_or(""), places);  // each tool has its own way to lead to a project
     bool isNeeded = content && (moved != *content || entry->path().extension() == ".pth");
     if (isNeeded) addFile(own / entry->path().filename(), moved, 0644);
     leadToProject |= content && moved != *content;
@@ -68,26 +70,28 @@ bool addPackages(const Copy& checkout, const fs::path& original, const fs::path&
 
 }  // namespace
 
-void makePythonEnvironment(const Copy& checkout, const Copy& environment) {
+void makePythonEnvironment(const std::vector<Copy>& places, const Copy& environment) {
   const auto& [original, own] = environment;
-  auto move = [&](std::string script) { return withOwnPaths(std::move(script), {checkout, environment}); };
+  auto all = places;
+  all.push_back(environment);
+  auto move = [&](std::string script) { return withOwnPaths(std::move(script), all); };
   std::error_code failed;
   fs::create_directories(own, failed);
   addFile(own / ".gitignore", "*\n", 0644);
   auto home = fmt::format("home = {}\n", (original / "bin").string());  // conda's have no such file
   addFile(own / settings, files::read(original / settings).value_or(home), 0644);
   addPrograms(move, original / "bin", own / "bin");
-  (void)makePythonPackages(checkout, environment);
+  (void)makePythonPackages(places, environment);
   if (fs::is_symlink(original / "lib64", failed)) fs::create_directory_symlink("lib", own / "lib64", failed);
 }
 
-bool makePythonPackages(const Copy& checkout, const Copy& python) {
+bool makePythonPackages(const std::vector<Copy>& places, const Copy& python) {
   bool leadToProject = false;
   std::error_code failed;
   for (fs::directory_iterator entry(python.original / "lib", failed), end; entry != end; entry.increment(failed)) {
     const auto packages = fs::path("lib") / entry->path().filename() / "site-packages";
     if (!fs::is_directory(python.original / packages, failed)) continue;
-    leadToProject |= addPackages(checkout, python.original / packages, python.own / packages);
+    leadToProject |= addPackages(places, python.original / packages, python.own / packages);
   }
   return leadToProject;
 }

@@ -398,16 +398,17 @@ TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
 }
 
 TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
-  const auto original = user.repository / "env";
+  const auto original = user.repository / "env", linked = user.home() / "disk/app";
   const fs::path packages = "lib/python3.11/site-packages";
+  fs::create_directory_symlink(user.home(), user.home() / "disk");
   user.write("app/.gitignore", "env/\n");
   user.write(original / "pyvenv.cfg", "home = /usr/bin\n");
   user.write(original / packages / "app.pth", user.repository.string() + "/src");
   user.write(original / packages / "other.pth", user.repository.string() + "-old/src");
-  user.write(original / packages / "_app_editable_loader.py", user.repository.string() + "/src");
+  user.write(original / packages / "_app_editable_loader.py", linked.string() + "/src");
   fs::create_symlink(user.repository / "src/linked", original / packages / "linked");
   user.write("app/src/linked/index", "");
-  user.write(original / "bin/app", "#!" + (original / "bin/python").string() + "\nimport app\n");
+  user.write(original / "bin/app", "#!" + (linked / "env/bin/python").string() + "\nimport app\n");
   auto worktree = setUp(user.order("run-1")), own = worktree / "env";
   EXPECT_EQ(fs::read_symlink(own / packages / "linked"), worktree / "src/linked");
   for (const auto* name : {"app.pth", "_app_editable_loader.py"})
