@@ -258,8 +258,7 @@ class BuildWorker : AutoBuildDeps {
     const bool isFirst = installedFor_.empty();
     const auto start = startOf(run);
     const bool areOthers = manifestChangedOnBranch(context_, folder, isFirst ? start : installedFor_);
-    const bool isMissing = run.isInContainer() || !lacks_.packages.empty();
-    if (!areOthers && !(isFirst && isMissing)) return {};
+    if (!areOthers && lacks_.packages.empty() && !(isFirst && run.isInContainer())) return {};
     auto command = installCommandFor(context_, run.workspace, folder, areOthers);
     if (command.line.empty()) return {};
     commands_ = Workers::commands;

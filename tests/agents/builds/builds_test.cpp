@@ -589,6 +589,21 @@ TEST_F(BuildsTest, InstallAgainWhatCouldNotBeInstalledAtFirst) {
   EXPECT_EQ(read("called"), "\n\n");
 }
 
+TEST_F(BuildsTest, MissNoPackagesOnceTheyAreInstalledAgain) {
+  write("app/package.json", "{}");
+  commitAll("Packages");
+  program("path/npm", "[ ! -e ~/away ]");
+  agent.work = [&, lists = std::vector{"[1]", "[2]", "[1]"}, turn = 0](auto&, const TurnTask& task) mutable {
+    if (turn == 1) write("away", "the network");
+    if (turn == 2) fs::remove(home() / "away");
+    return files::replace(task.folder / "package.json", lists.at(turn++), 0644);
+  };
+  roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"no"}]})";
+  auto wanted = request();
+  wanted.caps.maxIterations = 3;
+  EXPECT_EQ(reportOf(build(wanted)).value("missing", ""), "");
+}
+
 TEST_F(BuildsTest, GoOnInTheirContainerHoweverManyOthersWork) {
   program("path/docker", "");
   fakes::need(bridge->configuration().update([](Config& config) { config.sandboxMaxConcurrent = 1; }));
