@@ -29,6 +29,7 @@ std::vector<Place> findBlocks(const std::vector<std::string>& blocks, std::strin
   std::map<std::string_view, std::set<std::size_t>> missing;  // by their text
   for (std::size_t i = 0; i < blocks.size(); ++i) missing[blocks[i]].insert(i);
   std::vector<Place> places;
+  bool isBehindItem = false;  // that is new or has changed: one list goes on there
   for (std::size_t begin = 0, end = 0; (begin = markdown.find_first_not_of('\n', end)) != markdown.npos;) {
     const auto rest = markdown.substr(begin), part = rest.substr(0, rest.find("\n\n"));
     bool isBehindBlock = !places.empty() && places.back().end == end;
@@ -39,11 +40,13 @@ std::vector<Place> findBlocks(const std::vector<std::string>& blocks, std::strin
       if (!rest.starts_with(text)) continue;
       if (rest.size() == text.size() || rest.substr(text.size()).starts_with("\n\n")) found = next;
     }
-    if (found == missing.end()) {
+    if (found == missing.end() || (isBehindItem && isOfList(part))) {
       if (isBehindBlock && isOfList(blocks[places.back().block]) && isOfList(part)) places.pop_back();
       end = begin + part.size();
+      isBehindItem = isOfList(part);
       continue;
     }
+    isBehindItem = false;
     auto& same = found->second;
     auto block = places.empty() ? same.begin() : same.lower_bound(places.back().block);
     if (block == same.end()) block = same.begin();

@@ -165,6 +165,7 @@ TEST(EditedDocument, ReadsOnlyWhatHasChanged) {
       {{points, a, points}, "- c\n\n- c\n", {points, points}},
       {{points, b}, "- c\n\n- a\n\nb\n", {list("bulletList", {red, a}), b}},
       {{points, b}, "- c\n\n  a\n\nb\n", {list("bulletList", {red + ',' + a}), b}},
+      {{b, points}, "b\n\n- a\n\n- c\n", {b, list("bulletList", {a, red})}},
       {{red, a, blue, b}, "a\n\nc\n\nb\n", {a, blue, b}},
       {{reference, b}, "[a]\n\nb\n\n[a]: /d\n\n[a]\n", {reference, b, link}},
       {{a, date, b},
