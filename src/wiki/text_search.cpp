@@ -43,6 +43,15 @@ std::string join(std::span<const Word> words, std::string_view separator, Form f
   return text::join(matches, separator);
 }
 
+// "on-call plan?" of "Where is the on-call plan?"
+std::string_view withoutOpening(std::string_view question) {
+  for (std::size_t end; (end = question.find(' ')) != question.npos; question.remove_prefix(end + 1)) {
+    const auto first = wantedBy(question.substr(0, end)).words;
+    if (!first.empty() && !first[0].isStopWord) break;
+  }
+  return question;
+}
+
 int phrasesOf(std::string_view match) {
   constexpr std::string_view separator = " OR ";
   int phrases = 1;
@@ -94,7 +103,7 @@ class TextSearch {
     TRY(findScope());
     const auto apart = query.find('"') == query.npos ? withBlanks(spaced) : spaced;
     if (apart != spaced && !written.isTyped) {
-      TRY(addPages(wantedBy('"' + spaced + '"')));
+      TRY(addPages(wantedBy(fmt::format("\"{}\"", withoutOpening(spaced)))));
       TRY(addJoinedAsOne(written));
     }
     // Who asks for the "WLAN-Passwort" also means "the password of the WLAN".
@@ -111,13 +120,14 @@ class TextSearch {
   bool isFull() const { return hits_.size() >= limit_; }
   std::int64_t size() const { return last_ - first_ + 1; }
 
-  // For "e-mail template" the "email template", but only where nobody writes "e-mail".
+  // For "e-mail template" the "email template". Among few documents only where nobody writes "e-mail": there its words
+  // apart find the others well enough.
   Result<> addJoinedAsOne(WantedWords wanted) {
     bool areOthers = false;
     for (auto& word : wanted.words) {
       const WantedWord asOne{.whole = text::replaceAll(word.whole, "-", "")};
-      if (asOne.whole == word.whole || TRY(isThere(word)) || !TRY(isThere(asOne))) continue;
-      word = asOne;
+      if (asOne.whole == word.whole || (!isLarge_ && TRY(isThere(word))) || !TRY(isThere(asOne))) continue;
+      word = {.whole = fmt::format("({} OR {})", word.whole, asOne.whole)};
       areOthers = true;
     }
     return areOthers ? addPages(wanted) : Result<>();

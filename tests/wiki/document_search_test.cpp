@@ -247,6 +247,9 @@ TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
   documents[76].title = "Project status";
   documents[100].body += " traveltime";
   documents[200].title = "Time of travel";
+  documents[300].title = "Email lists";
+  documents[301].body += " Send an e-mail to the lists.";
+  documents[302].body += " the to-do list";
   documents[76].updatedAt = "2020-01-01";
   sync(documents);
   for (const char* query : {"project status", "Project Status*", "status project", "project stat*"}) {
@@ -270,6 +273,8 @@ TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
   EXPECT_EQ(idsOf(*wiki.search(context, "kostet ownership P78", 5)).front(), 78);
 
   EXPECT_EQ(idsOf(*wiki.search(context, "travel-time", 5)), (Ids{101, 201}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "e-mail lists", 5)), (Ids{301, 302}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "Where is the to-do list?", 5)).front(), 303);
 
   // A small workspace on the same computer is searched as if it were alone.
   Account other{.service = service, .tenantID = 4, .userID = 7};
