@@ -531,7 +531,7 @@ const tests = {
 
   async 'Links have addresses that others know, and show documents here'() {
     const main = await open('/');
-    const account = 'https://wiki.example/api/1/8';
+    const account = 'https://Wiki.example/api/1/8'; // as somebody wrote it
     main.change({ account });
     await main.until(() => main.sessionStorage.getItem('pelora.account') === account);
     main.wiki.documents[1].body = '[Alarms](/documents/1#a) [Harbour](/boards/7?b#c) ![Map](/f/1)';

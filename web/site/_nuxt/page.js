@@ -13,7 +13,7 @@ let shown = ''; // what the bridge told of the document on the screen; empty aft
 let wanted = ''; // the address of the document that gets the keys once it is shown
 let turn = 0; // counts what has been asked for: only the last one is shown
 
-const site = () => /^https?:\/\/[^/]+/.exec(owner())?.[0] ?? ''; // of the service
+const site = () => /^https?:\/\/[^/]+/.exec(owner())?.[0].toLowerCase() ?? ''; // of the service
 
 // For a link to one of its places. Who copies that, or opens it by a menu, wants it as others know it; a click on a
 // document shows that here.
