@@ -108,8 +108,8 @@ std::vector<Copy> placesOf(const Copy& checkout) {
   std::error_code failed;
   auto addName = [&](const fs::path& name, const fs::path& folder) {
     if (!isWithin(checkout.original, folder)) return;
-    const auto whole = name / checkout.original.lexically_relative(folder) / "";
-    places.push_back({whole.lexically_normal().parent_path(), checkout.own});
+    const auto whole = (name / checkout.original.lexically_relative(folder) / "").lexically_normal().parent_path();
+    if (whole != checkout.original) places.push_back({whole, checkout.own});
   };
   const auto home = product::homeFolder();
   addName(home, fs::weakly_canonical(home, failed));
