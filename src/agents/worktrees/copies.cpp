@@ -76,7 +76,6 @@ bool copyFile(const Copy& file, const std::vector<Copy>& places) {
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   ::futimens(to.number(), times);
-  ::fsetxattr(to.number(), copiedAs, &status.st_mtim, sizeof status.st_mtim, 0);
   return true;
 }
 
@@ -183,6 +182,17 @@ bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vec
   for (std::size_t i = 0; i < helpers; ++i) (void)beside.start("copy packages", copyRest);  // fewer do, too
   copyRest(context);
   return beside.finish(context) && isWhole;
+}
+
+void noteCopies(const fs::path& own) {
+  auto note = [](const fs::path& file) {
+    struct stat status {};
+    if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
+    ::setxattr(file.c_str(), copiedAs, &status.st_mtim, sizeof status.st_mtim, 0);
+  };
+  note(own);
+  std::error_code failed;
+  for (fs::recursive_directory_iterator entry(own, failed), end; entry != end; entry.increment(failed)) note(*entry);
 }
 
 bool isUnchangedCopy(const fs::path& file) {

@@ -28,7 +28,10 @@ bool isOtherWorktree(const fs::path& folder);
 // False when the context ended or the disk is nearly full: 1 GiB stays free, but for a few files.
 bool copyFiles(const Context& context, const std::vector<Copy>& places, std::vector<Copy> chosen);
 
-// Whether a file was copied so, and nobody has changed it since.
+// Writes down beside a copied file, or all in a folder, when it was changed last. Takes long for packages.
+void noteCopies(const fs::path& own);
+
+// Whether a file is such a copy, and nobody has changed it since.
 bool isUnchangedCopy(const fs::path& file);
 
 }  // namespace pelora::agents

@@ -179,6 +179,7 @@ std::vector<fs::path> copyOthers(const Context& context, const PackageFolders& u
     fs::create_directories(worktree / path.parent_path(), failed);
     secrets.insert(secrets.end(), part.secrets.begin(), part.secrets.end());
     if (copyFiles(context, places, {copy})) {  // each by itself: links between drafts would lead nowhere afterwards
+      noteCopies(copy.own);
       fs::rename(copy.own, worktree / path, failed);
     } else {
       fs::remove_all(copy.own, failed);

@@ -229,6 +229,7 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   fs::last_write_time(worktrees / "run-5/.env", fs::file_time_type::clock::now() - 24h);  // as it was in an archive
   fs::remove(worktrees / "run-6/.env");
   ASSERT_TRUE(copyFiles(user.patience, {}, {{user.repository / ".env", worktrees / "run-6/.env"}}));
+  noteCopies(worktrees / "run-6/.env");
   user.write("app/.env", "changed since");
   EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n7");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
