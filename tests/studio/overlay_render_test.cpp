@@ -109,6 +109,28 @@ TEST_F(OverlayRenderTest, KeepsSubtitlesThatViewersSwitchOn) {
   }
 }
 
+TEST_F(OverlayRenderTest, TakesNoCoverForAFilm) {
+  ffmpeg({"-f", "lavfi", "-i", "color=red:s=40x40", "-frames:v", "1", "logo.jpg"});
+  film("film.mp4", {});
+  for (auto [tracks, name] : {std::pair{"0", "media/film.mp4"}, {"0:a", "media/song.mp4"}}) {
+    ffmpeg({"-i", "film.mp4", "-i", "logo.jpg", "-map", "1", "-map", tracks, "-c", "copy", "-disposition:v:0",
+            "attached_pic", name});
+  }
+  auto covered = read("media/film.mp4");  // some programs write the cover before the tracks
+  auto at = [&](std::size_t name) { return covered.begin() + std::ptrdiff_t(name) - 4; };
+  std::rotate(at(covered.find("trak")), at(covered.rfind("udta")), covered.end());
+  put("media/film.mp4", covered);
+  for (const auto& [tool, what] :
+       {std::pair{overlayTextTool(session), title}, {overlayImageTool(session), R"("image":"logo.jpg"})"}}) {
+    call(tool, std::string(R"({"input":"media/film.mp4","output":"renders/a.mp4",)") + what);
+    EXPECT_EQ(probe("renders/a.mp4").width, 160) << tool.name;
+    EXPECT_NEAR(probe("renders/a.mp4").duration, 2, 0.2) << tool.name;
+    fs::remove(workspace / "renders/a.mp4");
+    EXPECT_THAT(call(tool, std::string(R"({"input":"media/song.mp4","output":"renders/a.mp4",)") + what),
+                HasSubstr("media/song.mp4 has no pictures"));
+  }
+}
+
 // With the places that camcorders name, players mix AAC sound wrongly, or play none.
 TEST_F(OverlayRenderTest, GivesSurroundSoundTheUsualPlaces) {
   film("media/00012.MTS", {"-af", "aformat=channel_layouts=5.1(side)", "-c:a", "ac3"});

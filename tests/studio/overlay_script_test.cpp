@@ -58,7 +58,7 @@ TEST(OverlayScript, RefusesWhatItCantShow) {
 }
 
 TEST(OverlayScript, PlacesImages) {
-  const std::string both = ",hue,format=yuva420p[logo];[0]yadif[film];[film][logo]";
+  const std::string both = ",hue,format=yuva420p[logo];[0:V]yadif[film];[film][logo]";
   const std::pair<VideoImageOverlay, std::string> cases[] = {
       {{.width = 384, .film = "yadif", .colors = "hue", .end = 10, .fade = 0.3},
        "[2]format=rgba,scale=384:-1,fade=t=in:st=0:d=0.3:alpha=1,fade=t=out:st=9.7:d=0.3:alpha=1" + both +

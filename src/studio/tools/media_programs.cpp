@@ -29,6 +29,7 @@ struct ProbedMedia {
     int width = 0, height = 0;
     std::vector<std::map<std::string, double>> sideData;
     std::map<std::string, std::string> tags;  // its language
+    std::map<std::string, int> disposition;   // "attached_pic": 1 for a cover
 
     bool isTurned() const {
       return std::any_of(sideData.begin(), sideData.end(), [](auto each) { return std::abs(each["rotation"]) == 90; });
@@ -45,6 +46,7 @@ struct ProbedMedia {
       json("sample_aspect_ratio", pixelShape);
       json("side_data_list", sideData);
       json("tags", tags);
+      json("disposition", disposition);
     }
   };
 
@@ -143,20 +145,20 @@ Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const f
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
   constexpr auto entries =
       "stream=codec_type,codec_name,width,height,sample_aspect_ratio,duration,color_space,color_transfer:"
-      "stream_side_data=rotation:stream_tags=language:format=duration,format_name";
+      "stream_side_data=rotation:stream_tags=language:stream_disposition=attached_pic:format=duration,format_name";
   Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
   auto output = TRY(runOn(file, context, "probe dimensions", command));
   auto answer = json::decode<ProbedMedia>(output).value_or(ProbedMedia());
   ProbedVideo probed;
   const ProbedMedia::Stream* firstSound = nullptr;
-  for (const auto& stream : answer.streams) {
+  for (auto& stream : answer.streams) {
     if (stream.type == "audio" && !stream.codec.empty()) {
       if (!firstSound) firstSound = &stream;
       if (stream.tags == firstSound->tags) probed.speakers.push_back(probed.sound.size());
     }
     if (stream.type == "audio") probed.sound.push_back(stream.codec);
     if (stream.type == "subtitle") probed.subtitles.push_back(stream.codec);
-    if (stream.type != "video" || probed.width > 0) continue;
+    if (stream.type != "video" || stream.disposition["attached_pic"] != 0 || probed.width > 0) continue;
     probed.width = stream.isTurned() ? stream.height : stream.width;
     probed.height = stream.isTurned() ? stream.width : stream.height;
     probed.isTurned = std::ranges::any_of(stream.sideData, [](auto& each) { return each.contains("rotation"); });
@@ -167,7 +169,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   }
   if (probed.duration == 0) probed.duration = secondsOf(answer.format["duration"]);
   if (probed.duration == 0 && probed.width > 0) {  // as in what browsers record, but it has a last picture
-    command.arguments = {"-v",      "error", "-select_streams", "v:0", "-show_entries", "packet=pts_time", "-of",
+    command.arguments = {"-v",      "error", "-select_streams", "V:0", "-show_entries", "packet=pts_time", "-of",
                          "csv=p=0", file};
     auto times = text::trimmed(TRY(runOn(file, context, "probe duration", command)));
     probed.duration = secondsOf(times.substr(times.rfind('\n') + 1));
@@ -175,7 +177,7 @@ Result<ProbedVideo> probeVideo(const Config& config, const Context& context, con
   if (probed.width > 0 && answer.format["format_name"] == "matroska,webm") {  // what browsers record
     // Calls begin small, and grow within the first minute.
     command.arguments = {
-        "-v",   "error",         "-select_streams",    "v:0", "-skip_frame", "nokey", "-read_intervals",
+        "-v",   "error",         "-select_streams",    "V:0", "-skip_frame", "nokey", "-read_intervals",
         "%+60", "-show_entries", "frame=width,height", "-of", "csv=p=0",     file};
     const auto sizes = TRY(runOn(file, context, "probe sizes", command));
     re2::StringPiece rest(sizes);

@@ -208,7 +208,7 @@ Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay) {
   };
   // Nothing comes after the video's last picture: else that would stay until the image leaves.
   return fmt::format(
-      "{},{},format=yuva420p[logo];[0]{}[film];"
+      "{},{},format=yuva420p[logo];[0:V]{}[film];"
       "[film][logo]overlay=x={}:y={}:enable='between(t,{},{})':eof_action=pass",
       graph, overlay.colors, overlay.film, along("w", place->isLeft(), place->isRight()),
       along("h", place->isTop(), place->isBottom()), start, end);
