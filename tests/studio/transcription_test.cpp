@@ -113,6 +113,13 @@ TEST_F(TranscriptionTest, HearsEachMicrophoneButNoInterpreter) {
   }
 }
 
+TEST_F(TranscriptionTest, TellsThatARecordingHasNoSound) {
+  fs::remove(machine.home() / "tools/ffmpeg/ffmpeg");
+  const std::vector<std::string> silent = {"-f", "lavfi", "-i", "color=s=64x64:d=1", "media/take-1.mov"};
+  need(runFFmpeg(*machine.bridge->config(), machine.patience, "make", silent, workspace));
+  EXPECT_EQ(transcribe(), "extract audio: take-1.mov has no sound");
+}
+
 TEST_F(TranscriptionTest, TellsHowToGetWhatIsMissing) {
   servers.set("/missing");
   EXPECT_THAT(transcribe(), HasSubstr("missing the transcription engine - install whisper-server, a program of"));

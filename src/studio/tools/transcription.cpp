@@ -136,7 +136,9 @@ std::string everySpeaker(ProbedVideo film) {
 Result<bool> extractVideoAudio(const Config& config, const Context& context, const fs::path& source,
                                const fs::path& audio) {
   constexpr auto what = "extract audio";
-  const auto sound = everySpeaker(probeVideo(config, context, source).value_or(ProbedVideo()));
+  const auto film = probeVideo(config, context, source);
+  if (film && film->sound.empty()) return fail("{}: {} has no sound", what, source.filename().string());
+  const auto sound = everySpeaker(film.value_or(ProbedVideo()));
   auto complaints = TRY(runFFmpeg(
       config, context.within(1h), what,
       {"-i", source, "-vn", "-filter_complex", sound, "-ac", "1", "-ar", "16000", "-c:a", "pcm_s16le", audio}));
