@@ -33,8 +33,7 @@ class WatchedPages final : public platform::Pages {
  public:
   WatchedPages(platform::Platform& platform, double startedAt) : platform_(platform), startedAt_(startedAt) {}
 
-  void serveScheme(std::string scheme,
-                   std::function<platform::SchemeResponse(const platform::SchemeRequest&)> answer) override {
+  void serveScheme(std::string scheme, std::function<platform::SchemeResponse(const std::string&)> answer) override {
     platform_.pages.serveScheme(std::move(scheme), std::move(answer));
   }
   void setStartScript(std::string script, std::vector<std::string> patterns) override {
@@ -85,7 +84,7 @@ void showPlainly(double startedAt) {
   Tasks tasks;
   shell::Drafts drafts(platform.desktop.folders());
   shell::WebBundles bundles(platform, settings, drafts, events, tasks);  // it finds the page's files
-  pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(bundles, drafts, request); });
+  pages.serveScheme("pelora-app", [&](const auto& path) { return shell::serveAppScheme(bundles, drafts, path); });
   pages.setStartScript(shell::CommandAccess().clientScript(), shell::CommandAccess::pagePatterns());
   pages.onCall([](platform::PageCall, const platform::PageReply& reply) { reply("null"); });
   platform.loop.run([&] { (void)platform.windows.create(shell::mainWindow()); });

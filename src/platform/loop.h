@@ -18,7 +18,6 @@ class Loop {
 
   // [any] Runs `work` on the main thread later, in order. What the loop's end leaves over is dropped.
   virtual void post(std::function<void()> work) = 0;
-  virtual bool onMainThread() const = 0;  // [any]
 
   // Only the first of these counts.
   virtual void requestExit(int status) = 0;  // [any]

@@ -9,10 +9,6 @@
 
 namespace pelora::platform {
 
-struct SchemeRequest {
-  std::string method, url, path;  // the path as sent, not decoded
-};
-
 struct SchemeResponse {
   int status = 200;
   std::vector<std::pair<std::string, std::string>> headers;
@@ -32,8 +28,8 @@ class Pages {
  public:
   virtual ~Pages() = default;
 
-  // Answers the pages' requests for `scheme`, on threads of its own.
-  virtual void serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) = 0;
+  // Answers the pages' requests for `scheme`, on threads of its own. The path is the one that was sent, not decoded.
+  virtual void serveScheme(std::string scheme, std::function<SchemeResponse(const std::string& path)> answer) = 0;
 
   // Runs in the top frame of the pages whose address matches a pattern ("http://localhost:3001/*"),
   // before their own scripts. These pages may also show notifications.

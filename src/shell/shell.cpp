@@ -26,8 +26,7 @@ namespace {
 void openToPages(platform::Platform& platform, WebBundles& bundles, const Drafts& drafts, const CommandAccess& access,
                  const CommandTable& commands) {
   auto& pages = platform.pages;
-  pages.serveScheme(std::string(appScheme),
-                    [&](const auto& request) { return serveAppScheme(bundles, drafts, request); });
+  pages.serveScheme(std::string(appScheme), [&](const auto& path) { return serveAppScheme(bundles, drafts, path); });
   pages.setStartScript(access.clientScript(), CommandAccess::pagePatterns());
   pages.onCall(
       [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });

@@ -29,7 +29,7 @@ class AppScheme : public testing::Test {
   }
 
   platform::SchemeResponse get(const std::string& path) {
-    return running.desktop.pages.request({"GET", "pelora-app://localhost" + path, path.substr(0, path.find('?'))});
+    return running.desktop.pages.request(path.substr(0, path.find('?')));
   }
 
   fakes::Folder folder;

@@ -66,8 +66,7 @@ TEST_F(StoredDrafts, ComeFromThePage) {
   EXPECT_EQ(running.invoke("keep_draft", R"({"name":"draft.5","draft":{"title":"a"}})"), "null");
   EXPECT_EQ(running.invoke("keep_draft", R"({"name":"draft.6","draft":{}})", "quick-capture"), "null");
   EXPECT_EQ(running.invoke("keep_draft", R"({"name":"draft.6","draft":null})"), "null");
-  const std::string path = "/_nuxt/stored_drafts.js";
-  auto ofNextPage = running.desktop.pages.request({"GET", "pelora-app://localhost" + path, path});
+  auto ofNextPage = running.desktop.pages.request("/_nuxt/stored_drafts.js");
   EXPECT_EQ(running.invoke("store_drafts"), "null");
   EXPECT_EQ(ofNextPage.body, ofNextStart());
   EXPECT_EQ(ofNextStart(), "export default {\"draft.4\":1,\n\"draft.5\":{\"title\":\"a\"},\n};\n");

@@ -54,9 +54,7 @@ class Bundles : public Published {
   Bundles() { desktop.desktop.place.appData = folder.path(); }
 
   std::string page() { return pageOf(bundles); }
-  std::string pageOf(WebBundles& shown) {
-    return serveAppScheme(shown, drafts, {"GET", "pelora-app://localhost/", "/"}).body;
-  }
+  std::string pageOf(WebBundles& shown) { return serveAppScheme(shown, drafts, "/").body; }
 
   std::string update() {
     auto updated = bundles.updateWebBundle(Context());
@@ -114,9 +112,7 @@ TEST_F(Bundles, GoOnServingPagesThatStay) {
     EXPECT_EQ(apply(), "");
   }
   for (const std::string version : {"1", "2", "3"}) {
-    auto path = "/_nuxt/" + version + ".js";
-    EXPECT_EQ(serveAppScheme(bundles, drafts, {"GET", "pelora-app://localhost" + path, path}).body,
-              "part of " + version);
+    EXPECT_EQ(serveAppScheme(bundles, drafts, "/_nuxt/" + version + ".js").body, "part of " + version);
   }
 }
 

@@ -16,9 +16,10 @@ class Loop final : public platform::Loop {
  public:
   int run(std::function<void()> ready) override;
   void post(std::function<void()> work) override;
-  bool onMainThread() const override { return std::this_thread::get_id() == main_; }
   void requestExit(int status) override;
   void restart() override;
+
+  bool onMainThread() const { return std::this_thread::get_id() == main_; }  // any thread
 
   // Main thread. Runs `work` on another one; the loop's end waits for it.
   void runOnWorker(const std::function<void()>& work);

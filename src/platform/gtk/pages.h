@@ -15,7 +15,7 @@ class Pages final : public platform::Pages {
   // Pages keep their data in `folder`.
   Pages(Loop& loop, std::string folder) : loop_(loop), folder_(std::move(folder)) {}
 
-  void serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) override {
+  void serveScheme(std::string scheme, std::function<SchemeResponse(const std::string& path)> answer) override {
     scheme_ = std::move(scheme);
     answer_ = std::move(answer);
   }
@@ -44,7 +44,7 @@ class Pages final : public platform::Pages {
   Loop& loop_;
   const std::string folder_;
   std::string scheme_, startScript_;
-  std::function<SchemeResponse(const SchemeRequest&)> answer_;
+  std::function<SchemeResponse(const std::string& path)> answer_;
   std::vector<std::string> ownPages_;  // patterns of their addresses
   std::function<void(PageCall, PageReply)> onCall_;
   std::function<void(std::string url)> onLink_;

@@ -28,11 +28,10 @@ WebKitURISchemeResponse* toWebKit(SchemeResponse response) {
 }  // namespace
 
 void Pages::serve(WebKitURISchemeRequest* request) {
-  SchemeRequest asked{::webkit_uri_scheme_request_get_http_method(request),
-                      ::webkit_uri_scheme_request_get_uri(request), ::webkit_uri_scheme_request_get_path(request)};
+  std::string path = ::webkit_uri_scheme_request_get_path(request);
   g_object_ref(request);  // the page may leave meanwhile
-  loop_.runOnWorker([this, request, asked = std::move(asked)] {
-    auto response = std::make_shared<SchemeResponse>(answer_(asked));
+  loop_.runOnWorker([this, request, path = std::move(path)] {
+    auto response = std::make_shared<SchemeResponse>(answer_(path));
     loop_.post([request, response] {
       g_autoptr(WebKitURISchemeResponse) converted = toWebKit(std::move(*response));
       ::webkit_uri_scheme_request_finish_with_response(request, converted);

@@ -67,10 +67,8 @@ std::optional<SchemeResponse> findCachedAsset(const fs::path& root, std::string_
 
 }  // namespace
 
-SchemeResponse serveAppScheme(WebBundles& bundles, const Drafts& drafts, const platform::SchemeRequest& request) {
-  std::string_view relative = request.path;
-  relative.remove_prefix(std::min(relative.find_first_not_of('/'), relative.size()));
-  if (request.path.empty() || request.path == "/") relative = "index.html";
+SchemeResponse serveAppScheme(WebBundles& bundles, const Drafts& drafts, std::string_view path) {
+  auto relative = path.substr(std::min(path.find_first_not_of('/'), path.size()));
   if (relative == "splash.html") return resolveEmbeddedAsset(relative);
   if (relative == "sw.js") {
     auto response = found(std::string(serviceWorkerRemover), relative);

@@ -76,18 +76,18 @@ constexpr char filmPage[] = R"(<script>
   onload = tell;
 </script>)";
 
-SchemeResponse answer(const SchemeRequest& request) {
+SchemeResponse answer(const std::string& path) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
-  if (request.path == "/") return {200, html, startPage};
-  if (request.path == "/link") return {200, html, linkPage};
-  if (request.path == "/hurried") return {200, html, hurriedPage};
-  if (request.path == "/drop") return {200, html, dropPage};
-  if (request.path == "/keys") return {200, html, keyPage};
-  if (request.path == "/slow-keys") return {200, html, slowKeyPage};
-  if (request.path == "/film") return {200, html, filmPage};
-  if (request.path == "/unsaved") return {200, html, unsavedPage};
-  if (request.path == "/slow") (void)program().slowPage.sleep(60s);
-  return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
+  if (path == "/") return {200, html, startPage};
+  if (path == "/link") return {200, html, linkPage};
+  if (path == "/hurried") return {200, html, hurriedPage};
+  if (path == "/drop") return {200, html, dropPage};
+  if (path == "/keys") return {200, html, keyPage};
+  if (path == "/slow-keys") return {200, html, slowKeyPage};
+  if (path == "/film") return {200, html, filmPage};
+  if (path == "/unsaved") return {200, html, unsavedPage};
+  if (path == "/slow") (void)program().slowPage.sleep(60s);
+  return {404, {{"content-type", "text/plain"}, {"x-kind", "none"}}, path};
 }
 
 Program* running = nullptr;

@@ -14,7 +14,7 @@ namespace {
 
 TEST(Pages, AreSecureAndReachTheProgram) {
   openWindow("main", "/");
-  EXPECT_EQ(heard("page"), "page true,yes,,stored,granted,granted,echo,refused,404,GET,/a%20b");
+  EXPECT_EQ(heard("page"), "page true,yes,,stored,granted,granted,echo,refused,404,none,/a%20b");
 }
 
 TEST(Pages, OpenLinksLongAfterTheClick) {

@@ -146,7 +146,7 @@ WindowSpec ScriptedWindows::specOf(const std::string& label) {
   return spec;
 }
 
-void ScriptedPages::serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) {
+void ScriptedPages::serveScheme(std::string scheme, std::function<SchemeResponse(const std::string& path)> answer) {
   schemes_[std::move(scheme)] = std::move(answer);
 }
 
@@ -160,9 +160,7 @@ Result<std::string> ScriptedPages::call(PageCall call) {
   return answer.get();
 }
 
-SchemeResponse ScriptedPages::request(const SchemeRequest& request) {
-  return schemes_.at(request.url.substr(0, request.url.find(':')))(request);
-}
+SchemeResponse ScriptedPages::request(const std::string& path) { return schemes_.at("pelora-app")(path); }
 
 void ScriptedPages::followLink(const std::string& url) { playTo(loop_, onLink_, url); }
 void ScriptedPages::download(const Result<std::string>& path) { playTo(loop_, onDownload_, path); }

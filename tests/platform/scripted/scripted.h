@@ -16,9 +16,10 @@ class ScriptedLoop final : public Loop {
  public:
   int run(std::function<void()> ready) override;
   void post(std::function<void()> work) override;
-  bool onMainThread() const override;
   void requestExit(int status) override;
   void restart() override;
+
+  bool onMainThread() const;
 
   // Played. Runs `work` on the main thread and waits for it; it is dropped when the program has ended.
   void play(std::function<void()> work);
@@ -82,7 +83,7 @@ class ScriptedPages final : public Pages {
  public:
   explicit ScriptedPages(ScriptedLoop& loop) : loop_(loop) {}
 
-  void serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) override;
+  void serveScheme(std::string scheme, std::function<SchemeResponse(const std::string& path)> answer) override;
   void setStartScript(std::string script, std::vector<std::string> pagePatterns) override;
   void onCall(std::function<void(PageCall, PageReply)> handler) override { onCall_ = std::move(handler); }
   void onNewWindowLink(std::function<void(std::string)> handler) override { onLink_ = std::move(handler); }
@@ -91,7 +92,7 @@ class ScriptedPages final : public Pages {
 
   // Played. `call` waits for the program's reply.
   Result<std::string> call(PageCall call);
-  SchemeResponse request(const SchemeRequest& request);
+  SchemeResponse request(const std::string& path);
   void followLink(const std::string& url);
   void download(const Result<std::string>& path);
 
@@ -99,7 +100,7 @@ class ScriptedPages final : public Pages {
 
  private:
   ScriptedLoop& loop_;
-  std::map<std::string, std::function<SchemeResponse(const SchemeRequest&)>> schemes_;
+  std::map<std::string, std::function<SchemeResponse(const std::string& path)>> schemes_;
   std::string startScript_;
   std::function<void(PageCall, PageReply)> onCall_;
   std::function<void(std::string)> onLink_;
