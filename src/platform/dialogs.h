@@ -14,8 +14,7 @@ struct Message {
 };
 
 struct FileFilter {
-  std::string name;
-  std::vector<std::string> extensions;
+  std::string name, extension;  // "PDF document", "pdf"
 };
 
 struct FileChoice {
@@ -39,7 +38,7 @@ class Dialogs {
   virtual int ask(const Message& message) = 0;
 
   // [any] Calls `done` once, on the main thread; with nothing when it was cancelled. A name to save
-  // under has one of the filter's extensions, and the user has agreed to replace what is there.
+  // under has the filter's extension, and the user has agreed to replace what is there.
   virtual void choose(FileChoice choice, std::function<void(std::vector<Chosen>)> done) = 0;
 };
 

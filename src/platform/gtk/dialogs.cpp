@@ -101,11 +101,9 @@ GtkFileChooserAction actionOf(FileChoice::Kind kind) {
 GtkFileFilter* toGTK(const FileFilter& filter) {
   auto* converted = ::gtk_file_filter_new();
   ::gtk_file_filter_set_name(converted, filter.name.c_str());
-  for (const auto& extension : filter.extensions) {
-    std::string pattern = "*.";
-    for (char c : extension) pattern += fmt::format("[{}{}]", char(g_ascii_tolower(c)), char(g_ascii_toupper(c)));
-    ::gtk_file_filter_add_pattern(converted, pattern.c_str());
-  }
+  std::string pattern = "*.";
+  for (char c : filter.extension) pattern += fmt::format("[{}{}]", char(g_ascii_tolower(c)), char(g_ascii_toupper(c)));
+  ::gtk_file_filter_add_pattern(converted, pattern.c_str());
   return converted;
 }
 
@@ -124,7 +122,7 @@ void Choice::open(GtkWindow* parent) {
 void Choice::onResponse(int response) {
   auto paths = response == GTK_RESPONSE_ACCEPT ? chosen() : std::vector<Chosen>();
   if (choice_.kind == FileChoice::save && !paths.empty()) {
-    if (!hasExtension(paths[0].path)) paths[0].path += "." + choice_.filter->extensions[0];
+    if (!hasExtension(paths[0].path)) paths[0].path += "." + choice_.filter->extension;
     if (!mayReplace(paths[0].path)) return ::gtk_native_dialog_show(GTK_NATIVE_DIALOG(native_));
   }
   done_(std::move(paths));
@@ -145,12 +143,8 @@ std::vector<Chosen> Choice::chosen() const {
 }
 
 bool Choice::hasExtension(const std::string& path) const {
-  if (!choice_.filter || choice_.filter->extensions.empty()) return true;
-  auto own = fs::path(path).extension().string();
-  for (const auto& extension : choice_.filter->extensions) {
-    if (text::sameIgnoringCase(own, "." + extension)) return true;
-  }
-  return false;
+  return !choice_.filter ||
+         text::sameIgnoringCase(fs::path(path).extension().string(), "." + choice_.filter->extension);
 }
 
 // The dialog's own question isn't enough: it looks at the name without its extension, and the name may

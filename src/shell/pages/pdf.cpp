@@ -48,7 +48,7 @@ Result<std::string> saveDocument(platform::Dialogs& dialogs, const Call& call) {
                             {.kind = platform::FileChoice::save,
                              .title = "Save PDF",
                              .suggestedName = pdfDefaultFileName(suggested),
-                             .filter = platform::FileFilter{"PDF document", {"pdf"}}});
+                             .filter = platform::FileFilter{"PDF document", "pdf"}});
   return json::encode(TRY(writePDFOnSave(chosen, pdf)));
 }
 

@@ -9,7 +9,7 @@ namespace {
 using platform::FileChoice;
 using Paths = std::vector<std::string>;
 
-const platform::FileFilter ggufFilter = {"GGUF model", {"gguf"}};
+const platform::FileFilter ggufFilter = {"GGUF model", "gguf"};
 
 struct PathChoice {
   std::string kind, title;

@@ -72,7 +72,7 @@ TEST(Dialogs, AddTheExtensionAndAskBeforeTheyReplace) {
   ASSERT_TRUE(files::create(folder / "taken.pdf", "old"));
   Queue<std::vector<Chosen>> choices(1);
   FileChoice choice{
-      .kind = FileChoice::save, .title = "Save", .suggestedName = "new", .filter = FileFilter{"PDF document", {"pdf"}}};
+      .kind = FileChoice::save, .title = "Save", .suggestedName = "new", .filter = FileFilter{"PDF document", "pdf"}};
   program().platform.dialogs.choose(choice, [&](std::vector<Chosen> chosen) { choices.offer(std::move(chosen)); });
 
   auto save = [&](const char* name) {

@@ -247,7 +247,7 @@ void ScriptedDialogs::choose(FileChoice choice, std::function<void(std::vector<C
   });
   std::string filter;
   if (choice.filter) {
-    filter = fmt::format(" ({}: {})", choice.filter->name, text::join(choice.filter->extensions, ", "));
+    filter = fmt::format(" ({}: {})", choice.filter->name, choice.filter->extension);
   }
   record_.add(fmt::format("choose {}: {}{}{}{}", kinds[choice.kind], choice.title,
                           choice.suggestedName.empty() ? "" : " ", choice.suggestedName, filter));
