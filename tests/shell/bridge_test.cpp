@@ -120,7 +120,9 @@ class Supervised : public testing::Test {
     auto settings = offlineSettings();
     settings.startsBridge = true;
     running.emplace(
-        [&](auto& desktop) { desktop.desktop.place = {.executableFolder = home.path(), .appData = home.path()}; },
+        [&](auto& desktop) {
+          desktop.desktop.place = {.executableFolder = home.path(), .resources = home.path(), .appData = home.path()};
+        },
         settings);
     running->listen("bridge-log");
     running->listen("bridge-terminated");
@@ -138,6 +140,14 @@ TEST_F(Supervised, TellsPagesWhatTheBridgeSaysAndStartsItAgain) {
               fmt::format("\"--mode daemon --port 0 {}/claude-cli  \"", home.path().string()));
     EXPECT_EQ(running->awaitEvent("bridge-terminated"), "2");
   }
+}
+
+// The bridge warns of a folder without them.
+TEST_F(Supervised, NamesNoFolderOfToolsThatArentShipped) {
+  const std::string folder = "tools/host/x86_64-apple-darwin";
+  begin(fmt::format("echo \"$PELORA_TOOLS_DIR.\"; mkdir -p {}; exit 2\n", folder));
+  EXPECT_EQ(running->awaitEvent("bridge-log"), "\".\"");
+  EXPECT_EQ(running->awaitEvent("bridge-log"), json::encode((home.path() / folder).string() + "."));
 }
 
 TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "http/sockets.h"
@@ -37,7 +38,8 @@ Environment bridgeEnvironment(const platform::Folders& folders, bool isShared) {
   environment.set("OPENCODE_DIR", below(folders.resources, "opencode"));
   environment.set("PELORA_CLAUDE_HELPER_DIR", below(folders.resources, "claude-helper"));
   environment.set("PELORA_CLAUDE_CLI_CACHE_DIR", below(folders.appData, "claude-cli"));
-  environment.set("PELORA_TOOLS_DIR", below(folders.resources, fmt::format("tools/host/{}", target)));
+  const auto tools = below(folders.resources, fmt::format("tools/host/{}", target));
+  environment.set("PELORA_TOOLS_DIR", dirExists(tools) ? tools : "");  // else the bridge would miss them at each start
   environment.set("PELORA_WSL_TOOLS_DIR", "");
   if (!isShared) environment.set(ownerVariable, ownerOf(folders));
   return environment;
