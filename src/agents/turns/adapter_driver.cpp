@@ -108,6 +108,7 @@ class Exchange {
     if (!task_.run.isAsk() || isReadOnlyTool(call.tool)) {
       decision = broker_.ask(context, asker(), call.tool, call.input);
     }
+    if (context.ended()) return {};                   // a stop is no refusal, and the agent would remember one
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
     // Never for the session: what holds for that the broker remembers.
     return session_.turn->resolveApproval(context, {.requestID = data.approval->requestID,
@@ -125,6 +126,7 @@ class Exchange {
       if (!text::isBlank(option.label)) options.emplace_back(text::trim(option.label));
     }
     auto answer = broker_.askUser(context, asker(), question.prompt, options).answer;
+    if (context.ended()) return {};
     auto chosen = std::find_if(question.options.begin(), question.options.end(),
                                [&](const auto& option) { return text::trim(option.label) == answer; });
     if (chosen != question.options.end() && !chosen->id.empty()) answer = chosen->id;

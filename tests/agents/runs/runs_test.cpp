@@ -674,6 +674,23 @@ TEST_F(SessionRunsTest, KeepWhatTheirToolsHaveAskedAndProposed) {
                         "(The user was shown this proposal: {\"title\":\"Plan\"})\n\nAssistant: Done"));
 }
 
+// The agent would remember it, and the next one be told of it.
+TEST_F(SessionRunsTest, TakeAStopForNoAnswerToWhatTheirAgentAsks) {
+  program("path/claude", "");
+  for (std::string kind : {"approval.requested", "question.requested"}) {
+    agent->then([=](auto& stage) {
+      stage.tell(kind, {.approval = runtime::ApprovalEvent{.requestID = "a", .action = "Bash", .command = "git push"},
+                        .question = runtime::QuestionEvent{.requestID = "a", .prompt = "Which?"}});
+      (void)stage.life.awaitEnd(fakes::patience());
+    });
+    auto run = start();
+    while (!broker.isAsking(run)) std::this_thread::yield();
+    EXPECT_TRUE(stop(run));
+    follow(run);
+  }
+  EXPECT_THAT(agent->told(), Not(testing::Contains(testing::AnyOf("deny once: a", "answer a: "))));
+}
+
 TEST_F(SessionRunsTest, KnowWhatAKilledOneHasDone) {
   program("path/claude", "");
   const std::pair<std::string, runtime::EventData> left[] = {
