@@ -7,7 +7,6 @@
 #include "agents/access/model_gateway.h"
 #include "agents/access/ruleset.h"
 #include "agents/access/turn_folder.h"
-#include "agents/adapters/codex/codex_settings.h"
 #include "agents/builds/builds.h"
 #include "agents/chat/chat.h"
 #include "agents/providers/providers.h"
@@ -61,7 +60,6 @@ bool legacyGenerationEnabled() {
 // What agents of an earlier bridge have left that was killed.
 void clearUp(const Config& config) {
   endLeftProcesses();
-  agents::removeLeftCodexSnapshots();
   agents::removeLeftTurnFolders(config);
 }
 

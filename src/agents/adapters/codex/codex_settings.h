@@ -17,7 +17,4 @@ std::vector<std::string> codexProjectsAt(const fs::path& folder);
 // may read, the user's keys among them, and leaves that when it is killed. This keeps it from that.
 inline constexpr auto noCodexSnapshots = "features.shell_snapshot=false";
 
-// Removes those that hold the variables of agents which this program has started.
-void removeLeftCodexSnapshots();
-
 }  // namespace pelora::agents
