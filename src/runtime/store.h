@@ -248,8 +248,7 @@ class Store {
                             bool audit);
   Result<> readTurns(const Context& context, const Account& account, const std::string& sessionID,
                      std::string_view rest, std::vector<SQLValue> values, const RowHandler& row);
-  Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
-                      std::vector<SQLValue> values);
+  Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change);
   void wakeReaders(const std::string& sessionID, std::string trouble = {});  // without any, something was stored
 
   Bridge& bridge_;

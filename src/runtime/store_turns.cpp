@@ -90,24 +90,22 @@ Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std
   return {};
 }
 
-Result<> Store::changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
-                           std::vector<SQLValue> values) {
+Result<> Store::changeTurn(const Admission& at, const std::string& requestID, std::string_view change) {
   return bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
-    values.insert(values.end(), {place.session, requestID});
     auto query = fmt::format("UPDATE ai_runtime_turns SET {} WHERE session = ? AND request_id = ?", change);
-    auto changed = TRY(transaction.run({std::move(query), std::move(values)}));
+    auto changed = TRY(transaction.run({std::move(query), {place.session, requestID}}));
     if (changed == 0) return resourceNotFound();
     return {};
   });
 }
 
 Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& requestID) {
-  return changeTurn(at, requestID, "effect_started = 1", {});
+  return changeTurn(at, requestID, "effect_started = 1");
 }
 
 Result<> Store::markTurnStopped(const Admission& at, const std::string& requestID) {
-  return changeTurn(at, requestID, "stopped = 1", {});
+  return changeTurn(at, requestID, "stopped = 1");
 }
 
 Result<> Store::completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
@@ -189,7 +187,7 @@ Result<> Store::takeOverTurn(const Admission& at, const std::string& requestID, 
 }
 
 Result<> Store::countRecovery(const Admission& at, const std::string& requestID) {
-  return changeTurn(at, requestID, "recoveries = recoveries + 1", {});
+  return changeTurn(at, requestID, "recoveries = recoveries + 1");
 }
 
 }  // namespace pelora::runtime
