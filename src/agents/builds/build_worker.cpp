@@ -43,6 +43,12 @@ Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(
 // Cut only once it has no secrets: what tells one, such as the first line of a key, may stand far above it.
 std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecrets(summaryOf(outcome)); }
 
+// In the words of servers, test runners and containers. An "email address already in use" isn't meant.
+bool tellsOfTakenPort(const std::string& output) {
+  static const RE2 taken(R"((?i)(?:\bport|:\d+|(?:^|[^a-z ] ?)address)(?:\S* ){1,3}already (?:in use|used|allocated))");
+  return RE2::PartialMatch(output, taken);
+}
+
 // On the user's clock, so long from now: "02:14".
 std::string timeOfDay(Duration fromNow) {
   ::tzset();  // the zone may be another one by now
@@ -301,10 +307,9 @@ class BuildWorker : AutoBuildDeps {
   // An agent tests, too, and may have taken the port that these tests want.
   BuildCheckResult runCmd(const std::string& command) override {
     auto result = runInTurn(command);
-    bool isPortTaken = !result.passed && result.output.find("ddress already in use") != std::string::npos;
-    if (!isPortTaken || !context_.sleep(task_.pause)) return result;
-    emit_(fmt::format("\n\nRunning `{}` again, as something else had taken its port.", command));
-    return runInTurn(command);
+    if (result.passed || !tellsOfTakenPort(result.output)) return result;
+    emit_(fmt::format("\n\nSomething else has taken the port of `{}`, so it runs again in a minute.", command));
+    return context_.sleep(task_.pause) ? runInTurn(command) : result;
   }
 
   // Tests run one after the other in each repository, in any of its clones: they want one port and one database, and

@@ -244,12 +244,22 @@ TEST_F(BuildsTest, NameTheTroubleThatHasTakenTheirTime) {
 }
 
 TEST_F(BuildsTest, TestAgainWhereSomethingElseHadTakenThePort) {
-  auto wanted = request();
-  wanted.testCmd = "mkdir ../waited || exit 0; echo bind: Address already in use; exit 1";
-  auto run = build(wanted);
-  EXPECT_TRUE(reportOf(run)["testsPassed"].get<bool>());
-  EXPECT_EQ(run.state, RunState::done);
-  EXPECT_EQ(agent.tasks.size(), 1u);
+  const std::pair<std::string, std::size_t> cases[] = {
+      {"bind: Address already in use", 1},
+      {"Error: http://localhost:3000 is already used, make sure that nothing is running on the port", 1},
+      {"Error: Port 5173 is already in use", 1},
+      {"Bind for 0.0.0.0:5432 failed: port is already allocated", 1},
+      {"Error: Email address already in use", 2},
+  };
+  for (const auto& [said, turns] : cases) {
+    agent.tasks.clear();
+    auto wanted = request();
+    wanted.testCmd = fmt::format("mkdir ../tested || {{ rmdir ../tested; exit 0; }}; echo '{}'; exit 1", said);
+    auto run = build(wanted);
+    EXPECT_TRUE(reportOf(run)["testsPassed"].get<bool>());
+    EXPECT_EQ(run.state, RunState::done);
+    EXPECT_EQ(agent.tasks.size(), turns) << said;
+  }
 }
 
 TEST_F(BuildsTest, TestOneAfterTheOther) {
