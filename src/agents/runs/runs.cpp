@@ -1,6 +1,5 @@
 #include "agents/runs/runs.h"
 
-#include "agents/repositories/git_command.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/promote.h"
 #include "agents/runs/retained_workspace.h"
@@ -12,8 +11,6 @@
 #include "agents/worktrees/thread_workspaces.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/json_object.h"
-#include "base/paths.h"
-#include "base/stray_processes.h"
 #include "base/text.h"
 #include "chat/chat_streams.h"
 #include "http/replies.h"

@@ -6,11 +6,13 @@
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/revisions.h"
+#include "agents/roles/interview.h"
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_patch.h"
 #include "agents/worktrees/worktrees.h"
+#include "remote/loop/phase_texts.h"
 #include "remote/loop/work_branch.h"
 #include "runtime/plain_completion.h"
 

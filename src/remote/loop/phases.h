@@ -1,11 +1,8 @@
 #pragma once
 
 #include "agents/builds/builds.h"
-#include "agents/roles/checks.h"
-#include "agents/roles/interview.h"
 #include "remote/host/capabilities.h"
 #include "remote/loop/loop_records.h"
-#include "remote/loop/phase_texts.h"
 
 namespace pelora::remote {
 

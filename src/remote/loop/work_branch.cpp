@@ -9,7 +9,6 @@
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
-#include "base/paths.h"
 
 namespace pelora::remote {
 
