@@ -7,11 +7,10 @@
 // of its MCP server, a process of its own; that tells the daemon, and the daemon those who watch the conversation.
 namespace pelora::agents {
 
-// For the MCP server: toolbox.afterCall(surfaceEditProposals(bridge)). The agent is answered alike whether the user can
-// see the proposal or not.
+// For the MCP server: toolbox.afterCall(surfaceEditProposals(bridge)). The call fails where nobody can see the proposal.
 Toolbox::Step surfaceEditProposals(Bridge& bridge);
 
-// For the daemon, behind http::fromOwnProcess().
+// For the daemon, behind fromOwnProcess().
 void handleInternalEditProposal(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);
 
 }  // namespace pelora::agents
