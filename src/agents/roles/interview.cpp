@@ -57,8 +57,7 @@ std::string interviewInput(const std::vector<InterviewTurn>& answers, const Dete
   return input;
 }
 
-}  // namespace
-
+// The next question, or the finished draft, which `forceDone` demands.
 InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const RoleTask& task,
                                  const std::vector<InterviewTurn>& answers, const DetectedCommands& detected,
                                  bool forceDone) {
@@ -80,6 +79,30 @@ InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const Rol
   return {Failure(std::move(error)), std::move(answer.evidence)};
 }
 
+// Whether a question only asks again what is wanted.
+bool isGenericTaskRestatement(std::string_view question) {
+  auto asked = text::lower(text::onOneLine(question));
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{"what do you want", "what would you like", "what should the agent",
+                                              "what should the autonomous agent", "what should the coding agent",
+                                              "what specific change", "what specific code change",
+                                              "what specific feature", "what specific bug fix", "what specific task"},
+      [&](auto opening) { return asked.starts_with(opening); });
+}
+
+// What a finished draft lacks is made of what was asked for.
+void ensureCompletedInterviewReply(InterviewReply& reply, const std::string& requestedTask) {
+  reply.question.clear();
+  reply.options.clear();
+  if (text::isBlank(reply.spec)) reply.spec = requestedTask;
+  if (assignCriterionIDs(reply.criteria).empty()) {
+    reply.criteria = {"The repository diff implements the requested task.",
+                      "Relevant automated tests for the affected code pass."};
+  }
+}
+
+}  // namespace
+
 InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
                             const std::vector<InterviewTurn>& answers, const DetectedCommands& detected) {
   auto turn = runInterviewTurn(roles, context, task, answers, detected, answers.size() >= mostAnswers);
@@ -93,31 +116,9 @@ InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask
     }
     // It may have asked once more, refused, or written the whole specification in plain words.
     if (!isNone(turn.reply->question)) requested += "\n\n" + text::trimmed(turn.reply->question);
-    turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
+    ensureCompletedInterviewReply(*turn.reply, requested);
   }
   return turn;
-}
-
-bool isGenericTaskRestatement(std::string_view question) {
-  auto asked = text::lower(text::onOneLine(question));
-  return std::ranges::any_of(
-      std::initializer_list<std::string_view>{"what do you want", "what would you like", "what should the agent",
-                                              "what should the autonomous agent", "what should the coding agent",
-                                              "what specific change", "what specific code change",
-                                              "what specific feature", "what specific bug fix", "what specific task"},
-      [&](auto opening) { return asked.starts_with(opening); });
-}
-
-InterviewReply ensureCompletedInterviewReply(InterviewReply reply, const std::string& requestedTask) {
-  reply.done = true;
-  reply.question.clear();
-  reply.options.clear();
-  if (text::isBlank(reply.spec)) reply.spec = requestedTask;
-  if (assignCriterionIDs(reply.criteria).empty()) {
-    reply.criteria = {"The repository diff implements the requested task.",
-                      "Relevant automated tests for the affected code pass."};
-  }
-  return reply;
 }
 
 std::vector<AcceptanceCriterion> assignCriterionIDs(const std::vector<std::string>& criteria) {

@@ -40,20 +40,10 @@ struct InterviewAnswer {
   LifecycleStageEvidence evidence;
 };
 
-// The next question, or the finished draft, which `forceDone` demands.
-InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const RoleTask& task,
-                                 const std::vector<InterviewTurn>& answers, const DetectedCommands& detected,
-                                 bool forceDone);
-
-// The same, but a model that has asked enough, or only asks again what is wanted, is told to finish with what it has.
+// The next question, or the finished draft. A model that has asked enough, or only asks again what is wanted, is told
+// to finish with what it has.
 InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
                             const std::vector<InterviewTurn>& answers, const DetectedCommands& detected);
-
-// Whether a question only asks again what is wanted.
-bool isGenericTaskRestatement(std::string_view question);
-
-// A finished draft, made of what was asked for where the model has none.
-InterviewReply ensureCompletedInterviewReply(InterviewReply reply, const std::string& requestedTask);
 
 // "c1", "c2", …
 std::vector<AcceptanceCriterion> assignCriterionIDs(const std::vector<std::string>& criteria);

@@ -92,8 +92,6 @@ Result<RoleSkill> resolve(const LifecycleProfileSkillReference& reference, const
   return *found;
 }
 
-}  // namespace
-
 Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skills& skills, const Account& account,
                                               const std::vector<std::uint64_t>& ids) {
   if (text::isBlank(skills.bridge().config()->accessToken)) {
@@ -119,6 +117,8 @@ Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skil
   }
   return known;
 }
+
+}  // namespace
 
 Result<std::vector<RoleSkill>> fetchGateSkills(const Context& context, chat::Skills& skills, const Account& account,
                                                const std::vector<std::uint64_t>& ids,

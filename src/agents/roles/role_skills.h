@@ -32,11 +32,7 @@ struct Instruction {
 };
 
 // Of the skills that this machine has of `account`, those with these numbers; without any, those that are for every
-// conversation.
-Result<std::vector<RoleSkill>> fetchOrgSkills(const Context& context, chat::Skills& skills, const Account& account,
-                                              const std::vector<std::uint64_t>& ids);
-
-// The same, or only what was approved: an empty list of snapshots approves nothing.
+// conversation. With snapshots only what was approved: an empty list approves nothing.
 Result<std::vector<RoleSkill>> fetchGateSkills(const Context& context, chat::Skills& skills, const Account& account,
                                                const std::vector<std::uint64_t>& ids,
                                                const std::optional<std::vector<Instruction>>& snapshots);

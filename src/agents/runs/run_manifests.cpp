@@ -38,6 +38,14 @@ fs::path manifestOf(const Config& config, const RunRecord& run) {
   return manifestAt(worktreesFolder(config) / (isThreads ? worktree.filename() : fs::path(run.id)));
 }
 
+// The number in "run-7"; 0 for anything else.
+std::uint64_t runIDNumber(std::string_view id) {
+  constexpr std::uint64_t mostInPages = std::uint64_t(1) << 53;  // they can't tell greater ones apart
+  if (id.starts_with("run-")) id.remove_prefix(4);
+  auto number = text::toNumber<std::uint64_t>(id).value_or(0);
+  return number < mostInPages ? number : 0;
+}
+
 // The worktree of the run that has a manifest at `place`: the one beside it, or that of an earlier run.
 fs::path worktreeOf(const fs::path& place, const RunRecord& run) {
   auto name = fs::path(run.worktreeDir).filename().string();
@@ -114,13 +122,6 @@ bool hasManifest(const fs::path& worktree) {
 
 void forgetManifest(const Config& config, const RunRecord& run) {
   orLog("forget a run", files::remove(manifestOf(config, run)));
-}
-
-std::uint64_t runIDNumber(std::string_view id) {
-  constexpr std::uint64_t mostInPages = std::uint64_t(1) << 53;  // they can't tell greater ones apart
-  if (id.starts_with("run-")) id.remove_prefix(4);
-  auto number = text::toNumber<std::uint64_t>(id).value_or(0);
-  return number < mostInPages ? number : 0;
 }
 
 bool isOld(const RunRecord& run, Duration age) {

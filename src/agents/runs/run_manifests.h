@@ -16,9 +16,6 @@ Result<> persistRunManifest(const Config& config, const RunRecord& run);
 bool hasManifest(const fs::path& worktree);  // be it legible or not
 void forgetManifest(const Config& config, const RunRecord& run);
 
-// The number in "run-7"; 0 for anything else.
-std::uint64_t runIDNumber(std::string_view id);
-
 inline constexpr Duration timeInSight = 14 * 24h;
 
 // Whether it finished longer ago, and nobody has yet to decide how it goes on.

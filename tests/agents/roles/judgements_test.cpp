@@ -177,33 +177,31 @@ TEST_F(JudgementsTest, EachCheckIsJudgedAlone) {
 }
 
 TEST_F(JudgementsTest, AnInterviewAsksOrFinishes) {
-  auto turn = [&](bool forceDone) {
-    return *runInterviewTurn(roles, context, task, {{"What?", "A button"}}, {.testCmd = "make test"}, forceDone).reply;
-  };
-  roles.answer = R"({"done":false,"question":"Which colour?","options":["red"]})";
-  EXPECT_EQ(turn(false).question, "Which colour?");
+  std::vector<InterviewTurn> answers = {{"What?", "A button"}};
+  auto turn = [&] { return askOrFinish(roles, context, task, answers, {.testCmd = "make test"}).reply; };
+  roles.answer = R"({"done":false,"question":"Which colour do you want?","options":["red"]})";
+  EXPECT_FALSE(turn()->done);
+  EXPECT_EQ(turn()->question, "Which colour do you want?");
   EXPECT_THAT(roles.questions.at(0).input,
               HasSubstr("Q: What?\nA: A button\n\nDetected commands - test: \"make test\""));
-  EXPECT_TRUE(turn(true).done);
-  roles.answer = fail("no text");
-  roles.failedStage = "skill_resolution";
-  auto failed = runInterviewTurn(roles, context, task, {}, {}, false);
-  EXPECT_EQ(failed.reply.error().text(), "load plan profile skills: no text");
 
-  roles.answer = R"({"question":"Which font?"})";
-  std::vector<InterviewTurn> answers(6, {"What?", "A button"});
-  answers[5] = {"Which colour?", "Red"};
-  auto last = *askOrFinish(roles, context, task, answers, {}).reply;
-  EXPECT_TRUE(last.done);
-  EXPECT_THAT(last.spec, testing::StartsWith("A button\n\n"));
-  EXPECT_THAT(last.spec, testing::EndsWith("\n\nWhich colour?\nRed\n\nWhich font?")) << "its words take no place";
-  EXPECT_EQ(last.criteria.size(), 2u);
-
-  EXPECT_TRUE(isGenericTaskRestatement(" What do\nYOU want the agent to do?"));
-  EXPECT_FALSE(isGenericTaskRestatement("Which colour do you want?"));
-  auto finished = ensureCompletedInterviewReply({.question = "What?", .options = {"a"}, .criteria = {" "}}, "A button");
+  roles.answer = R"({"question":" What do\nYOU want the agent to do?","options":["a"],"criteria":[" "]})";
+  auto finished = *turn();
   EXPECT_TRUE(finished.done && finished.question.empty() && finished.options.empty());
   EXPECT_EQ(finished.spec, "A button");
+  EXPECT_EQ(finished.criteria.size(), 2u);
+
+  roles.answer = R"({"question":"Which font?"})";
+  answers.resize(6, {"Which colour?", "Red"});
+  finished = *turn();
+  EXPECT_TRUE(finished.done);
+  EXPECT_THAT(finished.spec, testing::StartsWith("A button\n\n"));
+  EXPECT_THAT(finished.spec, testing::EndsWith("\n\nWhich colour?\nRed\n\nWhich font?")) << "its words take no place";
+
+  roles.answer = fail("no text");
+  roles.failedStage = "skill_resolution";
+  EXPECT_EQ(turn().error().text(), "load plan profile skills: no text");
+
   auto numbered = assignCriterionIDs({"a", " ", "b "});
   ASSERT_EQ(numbered.size(), 2u);
   EXPECT_EQ(numbered[1].id + numbered[1].text, "c3b");

@@ -39,7 +39,9 @@ class RoleSkillsTest : public testing::Test {
 TEST_F(RoleSkillsTest, ComeFromThisMachineOnceTheyAreThere) {
   cloudSkills.set({{.id = 1, .key = "b", .name = "Style", .body = "x", .activation = "always_on"},
                    {.id = 2, .key = "a", .body = "x", .version = 4}});
-  auto fetch = [&](std::vector<std::uint64_t> ids) { return namesOf(fetchOrgSkills({}, skills, account, ids)); };
+  auto fetch = [&](std::vector<std::uint64_t> ids) {
+    return namesOf(fetchGateSkills({}, skills, account, ids, std::nullopt));
+  };
   EXPECT_EQ(fetch({2, 1}), "a Style");
   EXPECT_EQ(fetch({}), "Style");
   EXPECT_EQ(fetch({7}), "configured review skill 7 is unavailable");
@@ -56,7 +58,7 @@ TEST_F(RoleSkillsTest, ComeFromThisMachineOnceTheyAreThere) {
 TEST_F(RoleSkillsTest, MayComeLaterWhileTheServiceIsAway) {
   cloud.replace(std::string(product::cloud::skillList), fakes::answers(503, ""));
   for (const auto& ids : {std::vector<std::uint64_t>{}, {7}}) {
-    EXPECT_TRUE(mayPass(fetchOrgSkills({}, skills, account, ids).error()));
+    EXPECT_TRUE(mayPass(fetchGateSkills({}, skills, account, ids, std::nullopt).error()));
   }
 }
 
