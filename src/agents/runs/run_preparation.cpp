@@ -233,11 +233,11 @@ Result<Missing> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& 
   if (getsWorktree && !run.isInContainer()) report("Asking your shell for the project's variables");  // may take long
   if (!beside.finish(context)) return fail(context.cause());
   if (uncommitted > 0) {
-    report(fmt::format("Your uncommitted changes ({} file{}) aren't in it", uncommitted, uncommitted == 1 ? "" : "s"));
+    report(fmt::format("Your uncommitted changes ({} file{}) are left out", uncommitted, uncommitted == 1 ? "" : "s"));
   }
   const auto published = "origin/" + run.baseBranch;
   const auto newer = gitAnswer(context, run.worktreeDir, {"rev-list", "--count", "HEAD.." + published});
-  if (newer.value_or("0") != "0") report(fmt::format("Newer commits of {} aren't in it: {}", published, *newer));
+  if (newer.value_or("0") != "0") report(fmt::format("Newer commits of {} are left out: {}", published, *newer));
   return bringPackages(context, run, packages, report);
 }
 

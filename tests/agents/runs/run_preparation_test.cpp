@@ -78,8 +78,8 @@ TEST_F(RunPreparation, BringsPackagesAndTellsWhatIsMissing) {
   AgentRun next(user.order("run-2"));
   said.clear();
   fakes::need(prepareRun(*user.bridge, user.patience, next, [&](auto& step) { said += step + "\n"; }));
-  EXPECT_THAT(said, testing::EndsWith("\nYour uncommitted changes (2 files) aren't in it\n"
-                                      "Newer commits of origin/main aren't in it: 1\n"));
+  EXPECT_THAT(said, testing::EndsWith("\nYour uncommitted changes (2 files) are left out\n"
+                                      "Newer commits of origin/main are left out: 1\n"));
   EXPECT_EQ(user.read(next.record().worktreeDir / fs::path("node_modules/lib/index")), "user's");
 }
 
