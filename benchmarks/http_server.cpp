@@ -117,8 +117,8 @@ void measureKeptConnections() {
   auto rate =
       bench::alternate([&] { return answersPerSecond(loop.port()); }, [&] { return answersPerSecond(server.port()); });
   bench::report("GET /info on 32 kept connections", fmt::format("{:.0f}/s", rate.floor),
-                fmt::format("{:.0f}/s", rate.reached), fmt::format("85 %: {:.0f} %", 100 * rate.reached / rate.floor),
-                rate.reached >= 0.85 * rate.floor);
+                fmt::format("{:.0f}/s", rate.reached), fmt::format("85 %: {:.0f} %", 100 * rate.ratio),
+                rate.ratio >= 0.85);
 }
 
 double residentMiB(pid_t process) {
