@@ -197,7 +197,7 @@ Result<> Context::waitFor(std::span<pollfd> descriptors) const {
 // The steady clock, by which contexts end, stands still meanwhile. Without the timer that one does.
 Result<> Context::sleep(Duration time) const {
   pollfd timer{::timerfd_create(CLOCK_BOOTTIME, TFD_CLOEXEC), POLLIN, 0};
-  const itimerspec end{.it_interval = {}, .it_value = partsOf(time)};
+  const itimerspec end{.it_value = partsOf(time)};
   ::timerfd_settime(timer.fd, 0, &end, nullptr);
   (void)within(time).waitFor({&timer, 1});
   ::close(timer.fd);

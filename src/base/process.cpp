@@ -478,7 +478,7 @@ Result<ExitStatus> Child::wait(const Context& context) const {
   if (::waitid(P_PID, id_t(state_->pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0) return fail(Error::ofSystem(errno));
   if (!waited && info.si_pid == 0) return fail(waited.error());
   if (info.si_code == CLD_EXITED) return ExitStatus{.code = info.si_status};
-  return ExitStatus{.code = {}, .signal = info.si_status};
+  return ExitStatus{.signal = info.si_status};
 }
 
 bool Child::drain(const Context& context) { return state_->readers.finish(context); }

@@ -72,12 +72,12 @@ struct Generation::Addition {
 
   static Addition of(std::string_view frame) {
     auto event = field(frame, "event");
-    if (event == "grounding_sources") return {.text = {}, .grounding = std::string(field(frame, "data"))};
-    if (event != "runtime") return {.text = parseDeltaContent(frame), .grounding = {}};
+    if (event == "grounding_sources") return {.grounding = std::string(field(frame, "data"))};
+    if (event != "runtime") return {.text = parseDeltaContent(frame)};
     auto turn = json::decode<RuntimeEvent>(field(frame, "data"));
     if (!turn || (turn->kind != "message.delta" && turn->kind != "message.completed")) return {};
     bool isWhole = turn->kind == "message.completed";
-    return {.text = std::move(turn->data.text), .isPiece = !isWhole, .isWhole = isWhole, .grounding = {}};
+    return {.text = std::move(turn->data.text), .isPiece = !isWhole, .isWhole = isWhole};
   }
 };
 
@@ -145,7 +145,7 @@ void Generation::finish(std::optional<Error> error) {
 
 Generation::Joined Generation::subscribe() {
   std::lock_guard lock(mutex_);
-  Joined joined{.frames = {}, .text = text_, .grounding = grounding_, .done = finishedAt_.has_value()};
+  Joined joined{.text = text_, .grounding = grounding_, .done = finishedAt_.has_value()};
   if (!joined.done) joined.frames = subscribers_.emplace_back(std::make_shared<Queue<Frame>>(framesBehind));
   return joined;
 }

@@ -85,7 +85,7 @@ ToolAnswer runOneTool(const Context& context, const ChatTurn& turn, const ToolCa
 }
 
 ChatMessage answerTo(const ToolCall& call, std::string text) {
-  return {.role = "tool", .content = std::move(text), .toolCalls = {}, .toolCallID = call.id};
+  return {.role = "tool", .content = std::move(text), .toolCallID = call.id};
 }
 
 class StreamedLoop {

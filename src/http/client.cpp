@@ -447,7 +447,7 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
     body += bytes;
     return {};
   };
-  auto answer = TRY(fetchThroughRedirects(context, request, {.head = {}, .piece = collect, .decoded = decoded}));
+  auto answer = TRY(fetchThroughRedirects(context, request, {.piece = collect, .decoded = decoded}));
   answer.body = std::move(body);
   return answer;
 }

@@ -115,8 +115,7 @@ Result<> Transfer::resumePartial() {
 }
 
 Result<> Transfer::fetchFrom(std::uint64_t start) {
-  ClientRequest request{
-      .url = wanted_.url, .quietTime = 120s, .redirects = 10, .publicOnly = wanted_.publicOnly, .authorities = {}};
+  ClientRequest request{.url = wanted_.url, .quietTime = 120s, .redirects = 10, .publicOnly = wanted_.publicOnly};
   if (start > 0) request.headers.set("Range", fmt::format("bytes={}-", start));
 
   bool answered = false;

@@ -110,7 +110,7 @@ Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
       continue;
     }
     if ((opcode == Opcode::more) != begun.has_value()) return refuse(context, brokenFrame, "message out of order");
-    if (!begun) begun = Message{.binary = opcode == Opcode::binary, .data = {}};
+    if (!begun) begun = Message{.binary = opcode == Opcode::binary};
     begun->data += payload;
     if (!last) continue;
     auto message = *std::exchange(begun, std::nullopt);

@@ -23,7 +23,6 @@ std::optional<Installed> modelOf(const fs::path& file, std::string_view source) 
   Installed model{.id = id,
                   .kind = suffix == speechModelSuffix ? "speech" : "llm",
                   .modelPath = file,
-                  .mmprojPath = {},
                   .sizeBytes = status.st_size,
                   .installedAt = Time::at(status.st_mtime),
                   .source = std::string(source)};

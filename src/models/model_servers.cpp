@@ -273,7 +273,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
     tail->add(bytes);
     log(context, bytes);
   };
-  auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = onOutput}));
+  auto process = TRY_IN("start", Child::start(command, {.errorOutput = onOutput}));
   ::setpriority(PRIO_PROCESS, id_t(process->pid()), kind_.niceness);  // before it has other threads
 
   auto baseURL = fmt::format("http://127.0.0.1:{}{}", port, path);

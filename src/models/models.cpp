@@ -70,7 +70,7 @@ Models::Models(Bridge& bridge)
 
 ServerPlan Models::llamaPlan(const Installed& model, bool embeds) const {
   auto config = bridge_.config();
-  ServerPlan plan{.modelID = model.id, .modelPath = model.modelPath, .engine = resolvedEngine(*config), .options = {}};
+  ServerPlan plan{.modelID = model.id, .modelPath = model.modelPath, .engine = resolvedEngine(*config)};
   auto add = [&](const std::vector<std::string>& options) {
     plan.options.insert(plan.options.end(), options.begin(), options.end());
   };
@@ -100,7 +100,7 @@ Result<Endpoint> Models::chatServer(const Context& context, const Installed& mod
 
 Result<Endpoint> Models::speechServer(const Context& context, const Installed& model) {
   return speech_.ensureRunning(
-      context, {.modelID = model.id, .modelPath = model.modelPath, .engine = std::string(probedEngine), .options = {}});
+      context, {.modelID = model.id, .modelPath = model.modelPath, .engine = std::string(probedEngine)});
 }
 
 Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& context, const std::string& model) {
