@@ -72,7 +72,7 @@ Result<SessionHandle> CompletionAdapter::start(const Context& context, const Exe
     if (!added) return isStillWorking();
   }
   auto started = tasks_.start("completion", [this, answer](const Context& open) { run(open, *answer); });
-  if (started) return SessionHandle{.nativeSessionRef = {}, .events = answer->events, .turn = answer};
+  if (started) return SessionHandle{.events = answer->events, .turn = answer};
   leave(request.segmentID);
   return fail(started.error());
 }

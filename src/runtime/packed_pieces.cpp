@@ -43,7 +43,7 @@ Result<> replace(Database::Transaction& transaction, std::int64_t session, std::
   if (some.size() < 2) return {};
   auto first = some.front().event.sequence, last = some.back().event.sequence;
   auto stem = some.front().idStem;
-  Pieces told{.first = some.front().event, .ids = {}, .texts = {}, .pauses = {}};
+  Pieces told{.first = some.front().event};
   auto time = told.first.occurredAt.nanoseconds();
   for (auto& piece : some) {
     if (piece.idStem != stem) stem.clear();

@@ -57,7 +57,7 @@ Result<> ManagedOpenCodeServer::start() {
     running.cancel(Error("the OpenCode server has ended", errors::closed));
     mark_.endAll();
   };
-  server_ = TRY_IN("could not start opencode", Child::start(command, {.output = {}, .errorOutput = hear}));
+  server_ = TRY_IN("could not start opencode", Child::start(command, {.errorOutput = hear}));
   running_ = running;
   address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password, port);
   answered_ = false;

@@ -43,7 +43,6 @@ struct SetupAdapterView {
 SetupAdapterView viewOf(const AgentFacts& agent) {
   SetupAdapterView view{.id = agent.adapterID,
                         .label = agent.programLabel.empty() ? agent.product : agent.programLabel,
-                        .credentialFormats = {},
                         .actions = {"login"}};
   if (!agent.installLine.empty()) view.actions.insert(view.actions.begin(), "install");
   if (agent.signIn) {

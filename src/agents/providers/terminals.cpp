@@ -41,7 +41,7 @@ Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const 
   command.environment =
       launcher.cliChildEnv(program, {{"PELORA_INTERNAL_SECRET", internalLoopbackSecret()}, {"TERM", "xterm-256color"}});
   command.terminal = firstSize;
-  return Child::start(command, {.output = std::move(output), .errorOutput = {}});
+  return Child::start(command, {.output = std::move(output)});
 }
 
 void resize(Child& shell, std::string_view message) {

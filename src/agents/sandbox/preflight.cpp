@@ -53,8 +53,8 @@ std::vector<SandboxCheck> preflight(const Context& context, const EngineInfo& fo
 
 std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEngine& engine, const std::string& owner) {
   auto limit = context.within(20s);
-  auto container = Container::start(
-      limit, engine, {.name = "pelora-sbx-check-" + randomHex(4), .owner = owner, .folder = "/", .mounts = {}});
+  auto container =
+      Container::start(limit, engine, {.name = "pelora-sbx-check-" + randomHex(4), .owner = owner, .folder = "/"});
   if (!container) return {};  // why is told when an agent needs one
   if (!reachesLoopback(limit, **container)) {
     return SandboxCheck{

@@ -21,7 +21,7 @@ struct Provisions {
 
 Result<Provisions> provide(Bridge& bridge, ModelGateway& gateway, const ProgramCall& call) {
   const auto& [agent, service] = std::tie(call.turn.agent, call.turn.service);
-  Provisions provisions{.lent = TRY(gateway.lend(agent, service)), .tools = {}};
+  Provisions provisions{.lent = TRY(gateway.lend(agent, service))};
   if (!call.tools || !factsOf(agent).takesTools) return provisions;
   provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, *call.tools));
   return provisions;

@@ -112,7 +112,6 @@ Result<std::unique_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar(bool isShare
   auto folders = desktop_.folders();
   Command command{.program = bridgeProgram(folders),
                   .arguments = {"--mode", "daemon", "--port", "0"},
-                  .folder = {},
                   .environment = bridgeEnvironment(folders, isShared)};
   if (!findProgram(command.program, {})) return fail("sidecar binary missing: {}", command.program);
   auto forward = [this](std::string_view line) { forwardLine(line); };

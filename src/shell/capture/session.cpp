@@ -108,7 +108,7 @@ struct CaptureSession::Shared {
 
 void CaptureSession::Shared::run() {
   auto recording = openMicrophone(audio, args.microphone);
-  if (recording && !stopping.isSet()) onStatus({.state = "recording", .error = {}, .channels = args.channels});
+  if (recording && !stopping.isSet()) onStatus({.state = "recording", .channels = args.channels});
   started.offer(recording ? Result<>() : pelora::fail(recording.error()));
   if (!recording) return;
   if (auto recorded = record(*recording); !recorded) fail(recorded.error());

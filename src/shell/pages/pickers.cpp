@@ -21,7 +21,7 @@ Result<Paths> pickPaths(platform::Dialogs& dialogs, const Call& call, const Path
       {"file", FileChoice::file}, {"files", FileChoice::files}, {"folder", FileChoice::folder}};
   auto found = kinds.find(wanted.kind);
   if (found == kinds.end()) return fail("path kind must be file, files or folder");
-  FileChoice choice{.kind = found->second, .title = wanted.title, .suggestedName = {}, .filter = {}};
+  FileChoice choice{.kind = found->second, .title = wanted.title};
   if (wanted.onlyGGUF) choice.filter = ggufFilter;
   Paths paths;
   for (auto& chosen : awaitChoice(call.context(), dialogs, std::move(choice))) {

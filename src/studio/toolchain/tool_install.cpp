@@ -19,7 +19,7 @@ namespace {
 Result<std::vector<VideoToolTarget>> targetsOf(const VideoToolsPlatform& platform, const std::string& key) {
   auto paths = platform.pathsInArchive;
   bool isBare = platform.archive == "none";
-  if (isBare && paths.empty()) paths.push_back({.from = {}, .to = key});
+  if (isBare && paths.empty()) paths.push_back({.to = key});
   if (isBare) paths.resize(1);
   if (paths.empty()) return fail("install: no files to install");
 
