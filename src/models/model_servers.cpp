@@ -135,8 +135,7 @@ void ModelServers::Server::setFailure(Error error) {
 Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use) {
   std::lock_guard lock(mutex_);
   if (failure_) return fail(*failure_);
-  return Endpoint{
-      .baseURL = baseURL_, .use = std::move(use), .contextSize = plan.contextSize, .key = key_, .gone = gone};
+  return Endpoint{.baseURL = baseURL_, .use = std::move(use), .contextSize = plan.contextSize, .key = key_};
 }
 
 bool ModelServers::Server::isReady() {

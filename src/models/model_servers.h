@@ -20,7 +20,6 @@ struct Endpoint {
   std::shared_ptr<const void> use;
   int contextSize = 0;  // how many tokens a language model keeps in mind: question and answer together
   std::string key;      // for a bearer's authorization
-  Event gone;           // the server's process has ended: from then on others get a new one
 };
 
 // Somebody ended the server before it was ready, as when a setting changes. Another may be started.

@@ -95,7 +95,7 @@ TEST_F(ModelServersTest, OneThatDiedIsReplaced) {
   auto server = servers.ensureRunning(patience, wanted);
   ASSERT_TRUE(server);
   (void)http::fetch(patience, {.url = server->baseURL + "/crash"});
-  EXPECT_TRUE(server->gone.await(patience));
+  EXPECT_TRUE(endsSoon(servers));
   auto next = servers.ensureRunning(patience, wanted);
   ASSERT_TRUE(next);
   EXPECT_TRUE(answers(*next));
