@@ -75,26 +75,22 @@ Result<> Configuration::savePort(int port) {
   return {};
 }
 
-bool Configuration::refresh() {
-  bool mustSave = false;
-  bool differs = takeOverMended(mustSave);
+void Configuration::refresh() {
   // Else other programs would go on as somebody who has signed out here.
-  if (mustSave) orLog("save config", update([](Config&) {}));
-  return differs;
+  if (takeOverMended()) orLog("save config", update([](Config&) {}));
 }
 
-// `mustSave`: there are changes that the file didn't take.
-bool Configuration::takeOverMended(bool& mustSave) {
+// Whether there are changes that the file hasn't taken.
+bool Configuration::takeOverMended() {
   std::lock_guard onlyOne(changing_);
   if (!fileChanged_.changed()) return false;
   auto text = record_file::read(file_);
   if (!text || text::isBlank(*text)) return false;
-  bool differs = *text != text_;
-  auto taken = differs ? takeOver(*text) : Result<>();
-  mustSave = taken && textToSave() != text_;
+  auto taken = *text == text_ ? Result<>() : takeOver(*text);
+  const bool mustSave = taken && textToSave() != text_;
   std::lock_guard lock(mutex_);
   fault_ = taken ? "" : taken.error().text();
-  return differs && taken;
+  return mustSave;
 }
 
 std::string Configuration::fault() const {

@@ -72,9 +72,9 @@ class Configuration {
   // shell finds the bridge by the port that stands there. So refresh() puts it into whatever others write.
   Result<> savePort(int port);
 
-  // Takes over what others have written into the file; true when there was anything. One system call
-  // when the file is the same. While it is missing or broken, the last good state stays in use.
-  bool refresh();
+  // Takes over what others have written into the file. One system call, and the same snapshot, when that is the same.
+  // While it is missing or broken, the last good state stays in use.
+  void refresh();
 
   // Why the file, as people have changed it, isn't in use; empty when it is.
   std::string fault() const;
@@ -86,7 +86,7 @@ class Configuration {
   Result<Config> parse(std::string_view text) const;
   Result<std::string> readSettled() const;
   Result<> takeOver(std::string text);  // a blank one counts as the last
-  bool takeOverMended(bool& mustSave);
+  bool takeOverMended();
   std::string textToSave() const;
   void publish(Config config);
 

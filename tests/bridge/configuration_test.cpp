@@ -177,7 +177,7 @@ TEST(Configuration, AChangeThatCannotBeSavedHoldsAndIsSavedWithTheNext) {
   EXPECT_EQ(configuration->snapshot()->accessToken, "new");
 
   ASSERT_TRUE(files::replace(file, R"({"shutdown_token": "t", "user_id": 2, "access_token": "old"})"));
-  EXPECT_TRUE(configuration->refresh());
+  configuration->refresh();
   EXPECT_EQ(configuration->snapshot()->userID, 2u);
   EXPECT_EQ(configuration->snapshot()->accessToken, "new");
   ASSERT_TRUE(configuration->update([](Config& config) { config.tenantID = 3; }));
@@ -195,7 +195,7 @@ TEST(Configuration, AChangeIsSavedOnceTheFileIsMended) {
   auto configuration = *Configuration::load(file);
   ASSERT_TRUE(files::replace(file, text.substr(0, 30)));
   ASSERT_FALSE(configuration->update([](Config& config) { config.userID = 2; }));
-  EXPECT_FALSE(configuration->refresh());
+  configuration->refresh();
   ASSERT_TRUE(files::replace(file, text));
   configuration->refresh();
   EXPECT_EQ((*Configuration::load(file))->snapshot()->userID, 2u);
@@ -231,28 +231,32 @@ TEST(Configuration, RefreshTakesOverOnlyWholeFiles) {
   auto file = folder.path() / "config.json";
   ASSERT_TRUE(files::create(file, R"({"shutdown_token": "t"})"));
   auto configuration = *Configuration::load(file);
-  configuration->refresh();
-  EXPECT_FALSE(configuration->refresh());
+  auto changesByRefresh = [&] {
+    auto before = configuration->snapshot();
+    configuration->refresh();
+    return configuration->snapshot() != before;
+  };
+  EXPECT_FALSE(changesByRefresh());
   auto other = *Configuration::load(file);
   ASSERT_TRUE(
       other->update([](Config& config) { config.accessToken = "a", config.userID = 7, config.apiBase = "https://b"; }));
-  EXPECT_TRUE(configuration->refresh());
+  EXPECT_TRUE(changesByRefresh());
   EXPECT_EQ(configuration->snapshot()->apiBase, "https://b");
-  EXPECT_FALSE(configuration->refresh());
+  EXPECT_FALSE(changesByRefresh());
 
   auto whole = *files::read(file);
   for (auto text : {std::string(), whole.substr(0, whole.size() / 2), std::string("[]")}) {
     ASSERT_TRUE(files::replace(file, text));
-    EXPECT_FALSE(configuration->refresh()) << text;
+    EXPECT_FALSE(changesByRefresh()) << text;
     EXPECT_EQ(configuration->snapshot()->accessToken, "a") << text;
   }
   EXPECT_EQ(configuration->fault(), file.string() + ": an object expected at position 0");
   ASSERT_TRUE(files::replace(file, whole));
-  EXPECT_FALSE(configuration->refresh());
+  EXPECT_FALSE(changesByRefresh());
   EXPECT_EQ(configuration->fault(), "");
   fs::remove(file);
   ASSERT_TRUE(configuration->update([](Config& config) { config.bridgePort = 2; }));
-  EXPECT_TRUE(other->refresh());
+  other->refresh();
   EXPECT_EQ(other->snapshot()->userID, 7u);
   EXPECT_EQ(other->snapshot()->bridgePort, 2);
 }

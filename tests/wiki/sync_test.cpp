@@ -186,7 +186,7 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
   EXPECT_EQ(before["write_enabled"], true);
   ASSERT_TRUE(
       files::replace(file, text::replaceAll(files::read(file).value(), R"("write_enabled": true)", R"("x": 1)")));
-  EXPECT_TRUE(bridge->configuration().refresh());  // as the daemon does before each request
+  bridge->configuration().refresh();  // as the daemon does before each request
   EXPECT_EQ(state()["write_enabled"], false);
   ASSERT_TRUE(files::replace(file, "{"));
   bridge->configuration().refresh();
