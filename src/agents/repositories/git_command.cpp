@@ -45,12 +45,12 @@ std::size_t placeOfCommand(const std::vector<std::string>& arguments) {
   return place;
 }
 
-// Whether the command touches no files of a checkout, and so needs no filters.
+// Whether the command needs no filters, as it looks into no file of a checkout.
 bool isForRepository(std::string_view command) {
-  constexpr std::string_view known[] = {"branch",       "cat-file",     "check-ignore", "check-ref-format", "config",
-                                        "fetch",        "for-each-ref", "log",          "ls-remote",        "ls-tree",
-                                        "merge-base",   "remote",       "rev-list",     "rev-parse",        "show-ref",
-                                        "symbolic-ref", "update-ref"};
+  constexpr std::string_view known[] = {"branch",   "cat-file",     "check-ignore", "check-ref-format", "config",
+                                        "fetch",    "for-each-ref", "log",          "ls-files",         "ls-remote",
+                                        "ls-tree",  "merge-base",   "remote",       "rev-list",         "rev-parse",
+                                        "show-ref", "symbolic-ref", "update-ref"};
   return text::isOneOf(command, known);
 }
 
@@ -183,15 +183,15 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
   return gitAnswer(context.within(longest), folder, {"status", "--porcelain", "--untracked-files=normal", ignored});
 }
 
-void settleCheckout(const Context& context, const fs::path& folder) {
+void settleCheckout(const Context& context, const GitFolder& folder) {
   // Looking at all files takes half a second where there are 50,000. Git leaves the line ends of these as they are.
   auto isClean =
       gitRun(context, folder,
              {"diff-files", "--quiet", "--ignore-submodules", "--", ":(exclude,attr:!text !eol !crlf !ident !filter)",
               ":(exclude,attr:text=auto !ident !filter)"});
-  const auto named = gitAnswer(context, folder, {"rev-parse", "--git-path", "index"});
-  if (isClean.succeeded() || !named || !context.sleep(1s)) return;  // git counts in seconds
-  (void)::utimensat(AT_FDCWD, (folder / *named).c_str(), nullptr, 0);
+  if (isClean.succeeded() || !context.sleep(1s)) return;  // git counts in seconds
+  const auto index = gitAnswer(context, folder.path, {"rev-parse", "--git-path", "index"});
+  if (index) (void)::utimensat(AT_FDCWD, (folder.path / *index).c_str(), nullptr, 0);
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, std::vector<std::string> entries) {

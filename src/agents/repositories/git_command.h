@@ -80,7 +80,7 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
 // To be called once git has made a checkout, before anybody works there. Git compares the content of files as new as
 // its index, and where they have other line ends than `.gitattributes` ask for, it takes them for changed. An agent's
 // commit would change hundreds of them, of which the user's `git status` says nothing.
-void settleCheckout(const Context& context, const fs::path& folder);
+void settleCheckout(const Context& context, const GitFolder& folder);
 
 // Has git ignore these entries, in the user's checkout and all worktrees of its repository.
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, std::vector<std::string> entries);

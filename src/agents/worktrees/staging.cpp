@@ -24,7 +24,7 @@ namespace {
 constexpr auto leftOutNote = "pelora-built";
 
 // The files that git doesn't know, nor ignores.
-std::string listOthers(const Context& context, const GitFolder& folder) {
+std::string listOthers(const Context& context, const fs::path& folder) {
   return gitRun(context, folder, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
 }
 
@@ -136,7 +136,7 @@ bool hideToolFolders(const Context& context, const fs::path& worktree, std::stri
 // New files in the user's checkout, each followed by "\0". Older ones appear when a `.gitignore` changes, and may be
 // secrets: they don't count, unless git knows their content. Moving a folder keeps the times of its files.
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
-  const auto listed = listOthers(context, openFolder(context, checkout));
+  const auto listed = listOthers(context, checkout);
   std::string found, earlier;
   for (auto name : listedNames(listed)) {
     const auto changed = changeTime(checkout / name);
@@ -291,7 +291,7 @@ Result<LeftFiles> readLeftFiles(const Context& context, const fs::path& checkout
   GitFiles found;
   Tasks beside(context);  // both take their time in a large repository
   TRY(beside.start("git's files", [&](const Context&) { found = gitFilesIn(checkout); }));
-  const auto index = gitRun(context, left.folder, {"ls-files", "-z", "-v", "--stage"});
+  const auto index = gitRun(context, checkout, {"ls-files", "-z", "-v", "--stage"});
   if (!beside.finish(context)) return fail(context.cause());
   TRY(successOf(index));
   left.repositories.insert(found.repositories.begin(), found.repositories.end());
@@ -309,8 +309,8 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
     if (!isOtherCopy(context, run, left, repository)) continue;
     orLog(context, "git update-index", updateIndex(context, worktree, {"--force-remove", "--", repository}));
   }
-  auto others = listOthers(context, left.folder);
-  if (hideToolFolders(context, worktree, others)) others = listOthers(context, left.folder);
+  auto others = listOthers(context, worktree);
+  if (hideToolFolders(context, worktree, others)) others = listOthers(context, worktree);
   noteLeftOut(context, run, left, workers, others);
   auto staged = stageAll(context, run, left);
   // A process that has outlived its agent may have left another lock meanwhile.

@@ -64,7 +64,7 @@ std::vector<fs::path> submodulesIn(const Context& context, const fs::path& workt
   constexpr std::size_t most = 1000;  // an agent may have left links that lead round in circles
   std::vector<fs::path> modules;
   auto addFrom = [&](const fs::path& within) {
-    auto listed = gitRun(context, GitFolder{worktree / within}, {"ls-files", "-z", "--stage"}).output;
+    auto listed = gitRun(context, worktree / within, {"ls-files", "-z", "--stage"}).output;
     for (const auto& path : submodulesAmong(listedNames(listed))) {
       prepare(within / path);
       bool isOwn = isThere(worktree / within / path / ".git") && !leadsOut(worktree, within / path);

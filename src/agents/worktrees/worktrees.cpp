@@ -91,7 +91,7 @@ void hideHooks(const Context& context, const fs::path& repository, const fs::pat
 
 // Git writes notes in the place of large files that Git LFS doesn't download.
 bool lacksLargeFiles(const Context& context, const fs::path& checkout) {
-  const auto listed = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", ":(attr:filter=lfs)"}).output;
+  const auto listed = gitRun(context, checkout, {"ls-files", "-z", ":(attr:filter=lfs)"}).output;
   return std::ranges::any_of(listedNames(listed), [&](std::string_view name) {
     constexpr std::size_t longestNote = 1 << 10;
     std::error_code none;
@@ -103,6 +103,7 @@ bool lacksLargeFiles(const Context& context, const fs::path& checkout) {
 Result<> addWorktree(const Config& config, const Context& context, const RunRecord& run, const fs::path& place,
                      const ReportProgress& report, const std::string& start) {
   std::vector<std::string> arguments{"worktree", "add", "--quiet", "--no-checkout"};
+  const auto users = openFolder(context, run.workspace);
   deleteWorktree(context, run.workspace, place);  // one that somebody has deleted by hand
   if (start.empty()) {
     auto holder = folderOfBranch(config, context, run);
@@ -120,14 +121,13 @@ Result<> addWorktree(const Config& config, const Context& context, const RunReco
   }
   // Git doesn't say why it can't write.
   auto step = hasLittleRoom(config) ? "git worktree add, with less than 1 GiB of room left" : "git worktree add";
-  TRY_IN(step, gitAnswer(context, run.workspace, std::move(arguments)));
+  TRY_IN(step, answerOf(gitRun(context, users, std::move(arguments))));
   trustWorktreesIn(place.parent_path());
   // git-crypt looks for its keys beside the worktree's index. Without them, its files can't be checked out.
   std::error_code failed;
-  const auto keys = TRY(registrationsIn(context, run.workspace)).parent_path() / "git-crypt";
-  if (dirExists(keys)) fs::create_directory_symlink(keys, TRY(gitFolderOf(place)) / keys.filename(), failed);
-  bool isWhole =
-      TRY_IN(step, checkOutFiles(context, {place, openFolder(context, run.workspace).settings}, run.workspace));
+  const auto own = TRY(gitFolderOf(place)), keys = own.parent_path().parent_path() / "git-crypt";
+  if (dirExists(keys)) fs::create_directory_symlink(keys, own / keys.filename(), failed);
+  bool isWhole = TRY_IN(step, checkOutFiles(context, {place, users.settings}, run.workspace));
   if (!isWhole && report) report("It lacks large files that aren't on this computer: `git lfs pull` would bring them");
   hideHooks(context, run.workspace, place);
   return {};
@@ -283,7 +283,7 @@ Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, cons
   const auto registrations = registrationsIn(context, checkout);
   if (registrations && !dirExists(registrations->parent_path() / "lfs")) {  // nor has it ever had large files
     TRY(answerOf(gitRun(context, folder, std::move(reset), variables)));
-    settleCheckout(context, folder.path);
+    settleCheckout(context, folder);
     return true;
   }
   constexpr Duration longestDownload = 2min;
@@ -296,7 +296,7 @@ Result<bool> checkOutFiles(const Context& context, const GitFolder& folder, cons
     (void)gitRun(context, folder, {"lfs", "checkout"});
     isWhole = !lacksLargeFiles(context, folder.path);
   }
-  settleCheckout(context, folder.path);
+  settleCheckout(context, folder);
   return isWhole;
 }
 
@@ -346,11 +346,12 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
 
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (repository.empty()) return;
+  const GitFolder users{repository};  // no file is read
   auto remove = [&](const fs::path& folder) {
-    (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", folder});  // fails if it knows none
+    (void)gitRun(context, users, {"worktree", "remove", "--force", "--force", folder});  // fails if it knows none
   };
   // Those that an agent has made in it would keep their branches from the user.
-  const auto listed = gitRun(context, repository, {"worktree", "list", "--porcelain", "-z"}).output;
+  const auto listed = gitRun(context, users, {"worktree", "list", "--porcelain", "-z"}).output;
   for (auto line : listedNames(listed)) {
     if (line.starts_with(fmt::format("worktree {}/", worktree.string()))) remove(line.substr(line.find('/')));
   }
