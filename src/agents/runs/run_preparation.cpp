@@ -248,20 +248,20 @@ Result<> readBaseBranch(const Bridge& bridge, const Context& context, AgentRun& 
     record.baseBranch = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context, repository));
   }
   if (record.startCommit.empty()) {
-    auto find = [&] { return baseRevision(context, repository, record.baseBranch); };
-    auto name = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", find()}).value_or("");
-    bool isKnown = !commitOf(context, repository, find()).value_or("").empty();
-    bool hasCommits = !commitOf(context, repository, "HEAD").value_or("?").empty();
+    auto base = baseRevision(context, repository, record.baseBranch);
+    record.startCommit = commitOf(context, repository, base).value_or("");
+    auto name = gitAnswer(context, repository, {"rev-parse", "--symbolic-full-name", base}).value_or("");
+    bool mayBeOld = record.startCommit.empty() || name.starts_with("refs/remotes/");  // somebody may have pushed to it
     std::string trouble;
-    // Somebody may have pushed to it since the last fetch.
-    if (hasCommits && (!isKnown || name.starts_with("refs/remotes/"))) {
+    if (mayBeOld && !commitOf(context, repository, "HEAD").value_or("?").empty()) {
       auto signIn = signInFor(context, bridge, repository).value_or(Variables());
       auto first = record.baseBranch.substr(0, record.baseBranch.find('/'));  // "kim" of "kim/fix"
       bool isRemote = gitAnswer(context, repository, {"remote", "get-url", first}).has_value();
       auto fetched = fetchFrom(context.within(2min), repository, isRemote ? first : "origin", signIn);
       if (!fetched.succeeded()) trouble = gitWords(fetched);
+      base = baseRevision(context, repository, record.baseBranch);
+      record.startCommit = commitOf(context, repository, base).value_or("");
     }
-    record.startCommit = commitOf(context, repository, find()).value_or("");
     trouble = sanitizeCodeAgentGitDiagnostic(trouble);
     if (record.startCommit.empty() && !trouble.empty()) {
       return fail("base branch {} isn't known here, and newer ones can't be fetched: {}",
