@@ -1,6 +1,6 @@
 # pelora_room(NAME [FOLDERS folders…] [USES rooms…] [LIBRARIES targets…] [PACKAGES pkg-config names…])
 # The static library of one folder: its own sources and those of the folders named, with the rooms and libraries it
-# stands on.
+# stands on. The packages of those rooms come with them.
 function(pelora_room name)
   cmake_parse_arguments(ROOM "" "" "FOLDERS;USES;LIBRARIES;PACKAGES" ${ARGN})
   list(TRANSFORM ROOM_FOLDERS APPEND /*.cpp)
