@@ -84,6 +84,7 @@ TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
       {"| eight | nine |", "| eight | nine |\n| new | |", "| eight | nine |\n| new | |"},
       {"| a | b |", "| a | b |\n| new | |", "| a | b |\n> | new | |"},
       {"ten", "ten\n- new\n\nnew", "ten\n- new\n\nnew"},
+      {"six\n>\n", "new\n>\n", "new\n>\n"},
   };
   for (const auto& [replaced, written, there] : cases) {
     EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), text::replaceAll(text, replaced, there));
@@ -113,6 +114,25 @@ TEST(DocumentText, WhatStandsBelowAnItemStaysWithIt) {
   EXPECT_EQ(edited("- Call Ana today.\n", {.markdown = "Call Ana\n- new", .replaced = "Call Ana"}),
             "- Call Ana today.\n- new\n");
   EXPECT_THAT(edited("- a\n  - a\n", {.markdown = "a\n- new", .replaced = "a"}), StartsWith("error: "));
+}
+
+TEST(DocumentText, WhatStandsBelowAnItemKnowsItInOtherWords) {
+  const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
+      {"- Call Ana today\n- Call Ana\n  - a\n", "- Call Ana today\n- Call Ana", "- Call Ana today\n- Call Ana\n- new",
+       "- Call Ana today\n- Call Ana\n  - a\n- new\n"},
+      {"- Rent: 100\n  - a\n", "- Rent: 100", "- Rent: 120\n- new", "- Rent: 120\n  - a\n- new\n"},
+      {"- 事務所を探す\n  - a\n", "- 事務所を探す", "- 事務所を探します\n- new", "- 事務所を探します\n  - a\n- new\n"},
+      {"- Call Ana today.\n", "Call Ana", "Write Ana\n- Call Ana", "- Write Ana\n- Call Ana today.\n"},
+  };
+  for (const auto& [text, replaced, written, after] : cases) {
+    EXPECT_EQ(edited(text, {.markdown = written, .replaced = replaced}), after);
+  }
+}
+
+TEST(DocumentText, BlanksBetweenWordsStayInACell) {
+  EXPECT_EQ(edited("| a and b | c and d |\n", {.markdown = " & ", .replaced = " and ", .isEverywhere = true}),
+            "| a & b | c & d |\n");
+  EXPECT_EQ(edited("|a|b|\n", {.markdown = "- a", .replaced = "a"}), "|- a|b|\n");
 }
 
 TEST(DocumentText, ASignThatIsWrittenWithTheWordsIsTheirs) {
@@ -175,6 +195,9 @@ TEST(DocumentText, CodeKeepsItsMarginsAndLineEnds) {
   EXPECT_EQ(edited(text, {.markdown = "    y()", .replaced = "y()"}), text::replaceAll(text, "y()", "    y()"));
   EXPECT_EQ(edited(text, {.markdown = "podman run", .replaced = "docker run \\\n  -p 80:80"}),
             text::replaceAll(text, "docker run \\\n  -p 80:80", "podman run"));
+  const std::string steps = "1. a\n\n   ```yaml\n   steps:\n     - name: b\n       run: c\n   ```\n";
+  EXPECT_EQ(edited(steps, {.markdown = "- name: b\n  if: d", .replaced = "- name: b"}),
+            text::replaceAll(steps, "b\n", "b\n       if: d\n"));
 }
 
 TEST(DocumentText, IsNoCodeAsAWhole) {
