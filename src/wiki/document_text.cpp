@@ -136,6 +136,7 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, 
     return *edit.markdown;
   }
   const markup::EditorStyle style(markup::readEditorDocument(body).value_or(markup::EditorNode()));
+  const auto before = text;
   const auto [places, longer] = replaceWords(text, edit.replaced, *edit.markdown, edit.isEverywhere, style);
   if (places == 0) {
     return fail("the text that \"replaces\" names isn't in document {}, unless in addresses or mentions", edit.id);
@@ -144,6 +145,7 @@ Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, 
     *note = fmt::format("These words were left as they are: {}", fmt::join(longer, ", "));
     *note = text::cutCharacters(*note, 1'000);
   }
+  if (note && text == before) *note = "Nothing in its text has changed.";
   if (places == 1 || edit.isEverywhere) return text;
   return fail("that text is there {} times; name more of it, or pass on \"everywhere\": true", places);
 }

@@ -25,7 +25,7 @@ Result<std::string> takeHead(std::string& markdown);
 
 // What an edit makes of the present text of a document with this body. Fails when that isn't the one that the writer
 // has read, lacks what is to be replaced, or would lose much without a word about it. The note tells the writer
-// which longer words stay as they are.
+// which longer words stay as they are, or that all does.
 Result<std::string> editedText(const DocumentEdit& edit, std::string_view body, std::string* note = nullptr);
 
 // The body with that text. Fails, too, when layout would be lost that Markdown doesn't tell.

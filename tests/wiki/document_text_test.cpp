@@ -61,6 +61,12 @@ TEST(DocumentText, AWordIsNoPartOfALongerOneUnlessItStandsOnlyThere) {
   }
 }
 
+TEST(DocumentText, AnEditThatChangesNothingIsToldAsThat) {
+  std::string note;
+  EXPECT_EQ(editedText({.markdown = "  - b", .replaced = "- b"}, "- a\n- b\n", &note), "- a\n- b\n");
+  EXPECT_EQ(note, "Nothing in its text has changed.");
+}
+
 TEST(DocumentText, AddedLinesBelongToWhatTheyAreWrittenIn) {
   const std::string text =
       "1. one\n\n   ```sh\n   two\n   ```\n2. three\n   - [ ] four\n   - [ ] five\n\n> six\n>\n> - seven\n\n"
