@@ -45,7 +45,8 @@ std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecret
 
 // In the words of servers, test runners and containers. An "email address already in use" isn't meant.
 bool tellsOfTakenPort(const std::string& output) {
-  static const RE2 taken(R"((?i)(?:\bport|:\d+|(?:^|[^a-z ] ?)address)(?:\S* ){1,3}already (?:in use|used|allocated))");
+  static const RE2 taken(
+      R"((?i)(?:\bport|://\S+:\d+|(?:^|[^a-z ] ?)address)(?:\S* ){1,3}already (?:in use|used|allocated))");
   return RE2::PartialMatch(output, taken);
 }
 

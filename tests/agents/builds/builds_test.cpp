@@ -250,6 +250,7 @@ TEST_F(BuildsTest, TestAgainWhereSomethingElseHadTakenThePort) {
       {"Error: Port 5173 is already in use", 1},
       {"Bind for 0.0.0.0:5432 failed: port is already allocated", 1},
       {"Error: Email address already in use", 2},
+      {"12:30:05 Error: Email already in use", 2},
   };
   for (const auto& [said, turns] : cases) {
     agent.tasks.clear();
